@@ -1,0 +1,102 @@
+// Where the elements of a tensor lie.
+//
+// A tensor is stored in blocks, found through a table of pointers. A block in the format of the matrix unit
+// (a "crouton") holds 32 channels of a few rows and columns, 2048 bytes; a flat tensor is one large block. A
+// `view` describes either, or a part of it, so that whatever works on views works on every layout.
+#pragma once
+#include <array>
+#include <bit>
+#include <cstddef>
+#include <cstdint>
+
+namespace kernels {
+
+using coords = std::array<uint32_t, 4>;  // batch, row, column, channel
+
+// The order of the elements within a block, whose extents are powers of two.
+struct layout {
+  uint32_t bytes;                           // of an element
+  coords bits;                              // log2 of the extents
+  std::array<size_t, 4> step;               // elements from one coordinate to the next
+  uint32_t mixed_rows = 1, mixed_cols = 1;  // neighbours that are interleaved channel by channel
+
+  constexpr size_t at(coords c) const {
+    uint32_t const row = c[1] & (mixed_rows - 1), col = c[2] & (mixed_cols - 1);
+    return c[0] * step[0] + (c[1] - row) * step[1] + (c[2] - col) * step[2] + c[3] * step[3] +
+           row * mixed_cols + col;
+  }
+  constexpr bool flat() const { return bits[3] == 31; }
+};
+
+constexpr layout crouton(uint32_t bytes, uint32_t rows, uint32_t cols, uint32_t mixed_rows = 1,
+                         uint32_t mixed_cols = 1) {
+  auto const log2 = [](uint32_t x) { return uint32_t(std::countr_zero(x)); };
+  std::array<size_t, 4> const step = {0, 32 * cols, 32 * mixed_rows, mixed_rows * mixed_cols};
+  return {bytes, {0, log2(rows), log2(cols), 5}, step, mixed_rows, mixed_cols};
+}
+inline constexpr layout tall_8 = crouton(1, 8, 8), tall_16 = crouton(2, 8, 4, 1, 2);
+inline constexpr layout tall_32 = crouton(4, 8, 2), wide_8 = crouton(1, 2, 32), wide_32 = crouton(4, 2, 8);
+inline constexpr layout tall_2x2 = crouton(1, 8, 8, 2, 2), wide_2x2 = crouton(1, 2, 32, 2, 2);
+inline constexpr layout tall_4x1 = crouton(1, 8, 8, 1, 4);
+
+struct view {
+  void* const* blocks;  // the block table; of a flat tensor, the address of its data pointer
+  layout order;
+  coords size;
+  coords entry = {};            // table entries from one block to the next
+  coords first = {};            // where element (0, 0, 0, 0) lies in the blocks: the front padding
+  coords every = {1, 1, 1, 1};  // distance of neighbours: 0 repeats one element, -1u runs backwards
+
+  template <class T> T* at(coords c) const {
+    size_t block = 0;
+    for (int i = 0; i < 4; ++i) {
+      c[i] = first[i] + c[i] * every[i];
+      block += size_t(c[i] >> order.bits[i]) * entry[i];
+      c[i] &= (1u << order.bits[i]) - 1;
+    }
+    return reinterpret_cast<T*>(static_cast<char*>(blocks[block]) + order.at(c) * order.bytes);
+  }
+};
+
+// A dense tensor whose data pointer stands at `data`.
+inline view flat(void* const* data, uint32_t bytes, coords size) {
+  size_t const column = size[3], row = column * size[2];
+  return {data, {bytes, {31, 31, 31, 31}, {row * size[1], row, column, 1}}, size};
+}
+
+// A tensor in croutons. `padded` are its extents with all padding, in whole blocks; `front` is that in front.
+inline view blocked(void* const* table, layout const& order, coords size, coords padded, coords front = {}) {
+  uint32_t const column = padded[3] >> 5, row = (padded[2] >> order.bits[2]) * column;
+  return {table, order, size, {(padded[1] >> order.bits[1]) * row, row, column, 1}, front};
+}
+
+// `size` elements of v from `start` on, `every` apart: a slice, a phase, a place in a concatenation.
+inline view part(view v, coords start, coords size, coords every = {1, 1, 1, 1}) {
+  for (int i = 0; i < 4; ++i) v.first[i] += start[i] * v.every[i], v.every[i] *= every[i];
+  v.size = size;
+  return v;
+}
+
+inline bool empty(view const& v) { return !v.size[0] || !v.size[1] || !v.size[2] || !v.size[3]; }
+
+// v beside a tensor of this size: where the extents of an axis differ, v's first element there serves all.
+inline view repeated(view v, coords size) {
+  for (int i = 0; i < 4; ++i)
+    if (v.size[i] != size[i]) v.every[i] = 0, v.size[i] = size[i];
+  return v;
+}
+
+// Where all are flat, without gaps and of one shape, each becomes a single row.
+template <class... V> void join_rows(view& out, V&... others) {
+  size_t const column = out.size[3], row = column * out.size[2], image = row * out.size[1];
+  std::array<size_t, 4> const dense = {image, row, column, 1};
+  auto const joins = [&](view const& v) {
+    return v.order.flat() && v.order.step == dense && v.size == out.size && v.every == coords{1, 1, 1, 1} &&
+           image * out.size[0] < 1u << 31;
+  };
+  if (!(joins(out) && ... && joins(others))) return;
+  coords const size = {1, 1, 1, uint32_t(image * out.size[0])};
+  out.size = size, ((others.size = size), ...);
+}
+
+}  // namespace kernels

@@ -1,0 +1,31 @@
+// Sums of products of neighbours, the core of every convolution and matrix product on codes: one instruction
+// where the machine has it. Keep a tile of sums in registers and stream the weights once.
+#pragma once
+#include "kernels/vectors.h"
+#ifdef __AVX512VNNI__
+#include <immintrin.h>
+#endif
+
+namespace kernels {
+
+// 16 sums of 4 products, unsigned activations by signed weights.
+inline i32x16 dot4(i32x16 sum, u8x64 activations, i8x64 weights) {
+#ifdef __AVX512VNNI__
+  return i32x16(_mm512_dpbusd_epi32(__m512i(sum), __m512i(activations), __m512i(weights)));
+#else
+  for (int bit = 0; bit < 32; bit += 8)
+    sum += (i32x16(activations) >> bit & 255) * (i32x16(weights) << (24 - bit) >> 24);
+  return sum;
+#endif
+}
+
+// 16 sums of 2 products of 16 bits.
+inline i32x16 dot2(i32x16 sum, i16x32 a, i16x32 b) {
+#ifdef __AVX512VNNI__
+  return i32x16(_mm512_dpwssd_epi32(__m512i(sum), __m512i(a), __m512i(b)));
+#else
+  return sum + (i32x16(a) >> 16) * (i32x16(b) >> 16) + (i32x16(a) << 16 >> 16) * (i32x16(b) << 16 >> 16);
+#endif
+}
+
+}  // namespace kernels

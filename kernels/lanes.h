@@ -1,0 +1,103 @@
+// What happens to one element, and the loop that does it to many.
+//
+// A lane is a small function object from elements to an element. It is the definition of an operation; `run`
+// makes it fast. A lane on bytes may add `wide`, for 64 of them at once. The number rules come first.
+#pragma once
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstdint>
+#include <cstring>
+#include <limits>
+
+#include "kernels/vectors.h"
+
+namespace kernels {
+
+// To the nearest integer, ties to even; beyond the range, its end; a NaN gives -1, or all ones.
+inline int32_t to_int(float x) {
+  float const inside = x > -0x1p31f ? (x < 0x1p31f ? x : 0) : -0x1p31f;
+  int32_t const nearest = int32_t(std::nearbyint(inside));
+  return x != x ? -1 : x >= 0x1p31f ? std::numeric_limits<int32_t>::max() : nearest;
+}
+inline uint32_t to_uint(float x) {
+  return x != x || x >= 0x1p32f ? ~0u : x <= 0 ? 0 : uint32_t(std::nearbyint(x));
+}
+
+template <class T, class I> T saturate(I x) {
+  using limits = std::numeric_limits<T>;
+  return T(std::clamp<I>(x, limits::min(), limits::max()));
+}
+
+template <class I> I round_shift(I x, int s) { return s > 0 ? (x + (I(1) << (s - 1))) >> s : x; }
+
+// The codes of a quantized tensor: real = scale * (code - offset).
+struct encoding {
+  float scale = 1;
+  int32_t offset = 0;
+  float steps_per_unit = 1 / scale;
+  template <class T> float decode(T code) const { return scale * float(code - offset); }
+  template <class T> T encode(float real) const {
+    return saturate<T>(to_int(real * steps_per_unit + float(offset)));
+  }
+  bool operator==(encoding const&) const = default;
+};
+
+// A positive factor in fixed point: mantissa * 2^(exponent - 15), the mantissa of 15 bits.
+struct fixed {
+  int mantissa, exponent;
+};
+inline fixed fixed_of(float x) {
+  uint32_t const bits = std::bit_cast<uint32_t>(x) + 0x100;
+  return {int((bits >> 9 & 0x3FFF) | 0x4000), int(bits >> 23 & 255) - 126};
+}
+
+// How the vector unit scales a sum: up by `left`, times the mantissa, down by `right`. A small factor gains
+// accuracy from a larger `left`; `most_left` and `threshold` say how far the sum leaves room for it.
+struct scaling {
+  int multiplier, left, right;
+  scaling(float factor, int most_left, int threshold) {
+    auto const [mantissa, exponent] = fixed_of(factor);
+    multiplier = mantissa;
+    left = exponent >= 0 ? std::min(exponent, 31) : std::clamp(exponent + 126 - threshold, 0, most_left);
+    right = std::clamp(left - exponent, 0, 62);
+  }
+  int64_t operator()(int64_t x) const {
+    int64_t const most = (int64_t(1) << 46) >> left;  // far beyond any element
+    return round_shift(((std::clamp(x, -most, most) << left) * multiplier + (1 << 14)) >> 15, right);
+  }
+};
+
+// out[i] = f(in[i]...) for n elements. `out` may be one of the inputs, but must not overlap them otherwise.
+template <class F, class Out, class... In> void run(F const f, size_t n, Out* out, In const*... in) {
+  size_t i = 0;
+  if constexpr (requires(u8x64 v) { f.wide((void(in), v)...); }) {
+    auto const load = [](auto const* p) {
+      u8x64 v;
+      return std::memcpy(&v, p, 64), v;
+    };
+    for (; i + 64 <= n; i += 64) {
+      u8x64 const v = f.wide(load(in + i)...);
+      std::memcpy(out + i, &v, 64);
+    }
+  }
+#pragma GCC ivdep
+  for (size_t j = i; j < n; ++j) out[j] = f(in[j]...);
+}
+
+// Any function of one byte, as a table.
+struct tabulated {
+  union {
+    uint8_t at[256];
+    u8x64 part[4];
+  };
+  explicit tabulated(auto f) {
+    for (int code = 0; code < 256; ++code) at[code] = f(uint8_t(code));
+  }
+  uint8_t operator()(uint8_t code) const { return at[code]; }
+  u8x64 wide(u8x64 code) const {
+    return code < 128 ? __builtin_shuffle(part[0], part[1], code) : __builtin_shuffle(part[2], part[3], code);
+  }
+};
+
+}  // namespace kernels

@@ -1,0 +1,75 @@
+// Images in any layout, filled with random bytes, for tests that compare a fast function with a plain loop.
+#pragma once
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <memory>
+#include <random>
+#include <vector>
+
+#include "kernels/blocks.h"
+
+namespace test {
+
+using kernels::coords;
+using kernels::layout;
+
+inline std::mt19937 random_number(1);
+inline uint32_t up_to(uint32_t n) { return random_number() % (n + 1); }
+
+// Its storage ends where its last element or block ends, so the address sanitizer sees every over-read.
+struct image {
+  std::vector<char> storage;
+  std::vector<void*> blocks;
+  kernels::view elements;
+
+  // Flat without `order`; `front` is the padding before the first element.
+  image(layout const* order, uint32_t bytes, coords size, coords front = {}) {
+    coords padded = size;
+    for (int i = 0; order && i < 4; ++i) {
+      uint32_t const extent = 1u << order->bits[i];
+      padded[i] = (size[i] + front[i] + extent - 1) / extent * extent;
+    }
+    size_t const total = size_t(padded[0]) * padded[1] * padded[2] * padded[3] * bytes;
+    storage.resize(total + 128);
+    size_t const skipped = -reinterpret_cast<uintptr_t>(storage.data()) & 127;
+    storage.resize(total + skipped);
+    char* const start = storage.data() + skipped;
+    for (size_t at = 0; at == 0 || (order && at < total); at += 2048) blocks.push_back(start + at);
+    elements = order ? kernels::blocked(blocks.data(), *order, size, padded, front)
+                     : kernels::flat(blocks.data(), bytes, size);
+    for (char& c : storage) c = char(random_number());
+  }
+  image(image const&) = delete;
+};
+
+// In a random layout for elements of this size, with random padding.
+inline std::unique_ptr<image> any_image(uint32_t bytes, coords size) {
+  using namespace kernels;
+  std::vector<layout const*> of = {nullptr, &tall_8, &wide_8, &tall_2x2, &wide_2x2, &tall_4x1};
+  if (bytes == 2) of = {nullptr, &tall_16};
+  if (bytes == 4) of = {nullptr, &tall_32, &wide_32};
+  layout const* const order = of[up_to(of.size() - 1)];
+  coords const front = order ? coords{up_to(1), up_to(9), up_to(9), up_to(1) * 5} : coords{};
+  return std::make_unique<image>(order, bytes, size, front);
+}
+
+template <class F> void each_coords(coords size, F f) {
+  for (coords c{}; c[0] < size[0]; ++c[0])
+    for (c[1] = 0; c[1] < size[1]; ++c[1])
+      for (c[2] = 0; c[2] < size[2]; ++c[2])
+        for (c[3] = 0; c[3] < size[3]; ++c[3]) f(c);
+}
+
+// fast() must write plain(c) to every c of `to`, which lies in `out`, and nothing else.
+template <class T, class Fast, class Plain>
+void expect_same(image& out, kernels::view const& to, Fast fast, Plain plain) {
+  std::vector<char> const before = out.storage;
+  fast();
+  std::vector<char> const result = out.storage;
+  std::copy(before.begin(), before.end(), out.storage.begin());
+  each_coords(to.size, [&](coords c) { *to.at<T>(c) = plain(c); });
+  ASSERT_TRUE(out.storage == result);
+}
+
+}  // namespace test
