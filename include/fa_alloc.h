@@ -1,0 +1,94 @@
+// The allocator of a graph: records what is asked for, lets the planners find a place for it, and keeps the
+// plan, which is stored with the graph.
+#pragma once
+#include <span>
+#include <vector>
+
+#include "include/allocator.h"
+#include "include/minihash.h"
+#include "include/op.h"
+
+namespace fa {
+
+// One block that an op asked for. Its number, 8 * index + 1, stands in tensors until it has an address.
+struct BlockRecord {
+  uint32_t size, alignment;
+  MemoryClass mem_class;
+  void* direct_address = nullptr;  // in DirectDDR mode
+  uint32_t offset = 0;             // in its pool
+  uint16_t pool_code = 0;          // 16 to 19 slab groups, 32 main memory, 33 uncached; 0 no place yet
+  // For the planners: the place in VTCM and the size in units of 2048 bytes, and the first and the last op of
+  // the run list that touch the block.
+  uint32_t tcm_offset_units = 0, tcm_size_units = 0;
+  uint32_t first_use = ~0u, last_use = 0;
+};
+
+struct PoolRecord {
+  char* base = nullptr;
+  size_t owned_size = 0;  // 0: borrowed memory
+  size_t size = 0;
+  uint32_t alignment = 0;
+  MemoryClass mem_class = MemoryClass::Plain;
+};
+
+struct PersistentBlock {
+  uint32_t size, ordinal;
+  uint32_t refs_a = 0, refs_b = 0;  // blocks with a second count are stored with the graph
+  uint32_t pool = 0, offset = 0;    // where
+};
+
+class FancyAllocator final : public pelk::Allocator {
+ public:
+  FancyAllocator(Mode, Graph&);
+  ~FancyAllocator() override;
+
+  void allocate_n(void** blocks, uint32_t n, size_t size, uint32_t alignment, MemoryClass,
+                  uint32_t flags) override;
+  void allocate_persistent_blocks(void** blocks, uint32_t n, size_t size, uint32_t alignment,
+                                  uint32_t flags) override;
+  void set_mode(Mode) override;
+  void set_tcm_pool(void* base, uint32_t size) override {
+    tcm_base_ = static_cast<char*>(base), tcm_size_ = size;
+  }
+  void set_largest_memory_alloc_size(uint32_t n) override { largest_alloc_ = n; }
+  void serialize(pelk::Serializer&) override;
+  void deserialize(pelk::Deserializer&) override;
+  void serialize_blocks(pelk::Serializer&, void const* const* blocks, size_t size, uint32_t n) override;
+  void deserialize_blocks(pelk::Deserializer&, void** blocks, size_t size, uint32_t n) override;
+
+  // ---- Planning, for the ops of a run list. 14: the fast memory is too small.
+
+  GraphStatus allocate_tcm_blocks(std::span<Op* const> run_list, bool reserving);
+  GraphStatus allocate_tcm_blocks_bestfit(std::span<Op* const> run_list, bool bestfit,
+                                          uint32_t extension_bytes);
+  GraphStatus allocate_physical(std::span<Op* const> run_list);
+
+  // Whether two ops may not change places, since one writes where the other reads or writes.
+  bool blocks_conflict(uint64_t op_a, uint64_t op_b);
+
+  // ---- Blocks by the value that stands for them; nothing for one that is no block's number.
+
+  static bool is_block_id(void const* p) { return reinterpret_cast<uintptr_t>(p) & 1; }
+  BlockRecord* block(void const* id);
+  uint32_t block_size(void const* id) { return block(id) ? block(id)->size : 0; }
+  uint32_t block_alignment(void const* id) { return block(id) ? block(id)->alignment : 0; }
+  bool block_is_tcm(void const* id) { return block(id) && block(id)->mem_class == MemoryClass::TCM; }
+  std::vector<BlockRecord>& blocks() { return blocks_; }
+  void* new_block(uint32_t size, uint32_t alignment, MemoryClass);
+
+  uint32_t tcm_size() const { return tcm_size_; }
+  void* get_aperture_base() const { return aperture_base_; }
+  size_t get_aperture_size() const { return aperture_size_; }
+
+ private:
+  std::vector<BlockRecord> blocks_;  // the first one is no block
+  std::vector<PoolRecord> pools_;    // the first one is the fast memory
+  char* tcm_base_ = nullptr;
+  uint32_t tcm_size_ = 0, largest_alloc_ = 0;
+  char* aperture_base_ = nullptr;
+  size_t aperture_size_ = 0;
+  uint32_t persistent_seq_ = 0;
+  pelk::minObj::hashmap<void*, PersistentBlock, true> persistent_;
+};
+
+}  // namespace fa

@@ -1,0 +1,271 @@
+// A network, from its first node to its last run.
+//
+// A graph is built of op definitions, which preparation rewrites, turns into ops and orders; or it is read
+// with its ops. Then it runs. One thread at a time uses a graph, but for request_yield().
+#pragma once
+#include <map>
+#include <unordered_map>
+
+#include "include/dma.h"
+#include "include/graph_options.h"
+#include "include/opdef.h"
+#include "include/tarsine_nn_graph.h"
+#include "include/vtcm.h"
+
+namespace fa {
+class FancyAllocator;
+}
+namespace pelk {
+struct ChunkPreloadOp;
+}
+class nndebug_dumper;
+
+class Graph final : public TarsineNNGraph {
+ public:
+  enum State : uint32_t {
+    unprepared = 0,  // its preparation failed early
+    construction = 1,
+    preparing = 2,
+    prepared = 3,
+    retry = 4,  // the second half of preparation may still succeed with other parameters
+    broken = 5,
+    vtcm_too_small = 6,
+    unreadable = 9
+  };
+
+  explicit Graph(uint32_t id);
+  // Reads a prepared graph, or the definitions of one that still has to be prepared. state() tells how it
+  // went.
+  Graph(uint32_t id, pelk::Deserializer&, bool prepared);
+  ~Graph() override;
+
+  // First use of the process: builds the rewrite rules. Under the registry's lock.
+  static void init_once();
+
+  // ---- What the graph is made of. Later members are destroyed first.
+
+  GraphOptions options;
+  std::unordered_map<void*, std::unique_ptr<std::byte[]>> tracked_allocations;  // by aligned address
+  std::unique_ptr<fa::FancyAllocator> allocator;
+  pelk::DMA_Manager dma;
+  VtcmData vtcm{*this};
+  pelk::Crate crate;
+  // Shapes and interfaces that equal tensors share, by hash; emptied whenever the crate is.
+  std::unordered_multimap<uint32_t, void const*> shapes[4], interfaces;
+  pelk::minObj::hashmap<Op const*, uint64_t, false> op_ids;
+
+  // ---- Definitions
+
+  using OpDefMap = std::map<uint64_t, OpDefPtr>;
+  OpDefMap opdefs;
+  std::map<uint64_t, uint64_t> aliases;                       // replaced ids, and what replaced them
+  std::multimap<uint32_t, pelk::OpDef_ConstBase*> constants;  // by content hash
+  OpDefMap deleted;                                           // for the dumps
+  std::vector<uint64_t> pending_deletions;
+  bool dead_code_scan = false;  // some node may be without consumers and not pending
+  uint32_t next_id = uint32_t(OpRef::first_generated);
+  OpRef input_node, output_node;  // 0: none
+
+  OpDef* find(OpRef) const;    // null where there is no definition
+  OpRef real_id(OpRef) const;  // follows the aliases; throws std::runtime_error("alias loop")
+  OpRef new_id(OpRef hint) { return {uint64_t(next_id++) << 32 | uint32_t(hint.id)}; }
+  size_t num_consumers_of(OpRef) const;
+
+  GraphStatus op_node_insert(std::unique_ptr<OpDef>);
+  void make_op_node(pelk::string_tag_t name, OpRef id, std::vector<OpRef> inputs,
+                    OutputDef const*);  // throws
+  GraphStatus internal_const_node(OpRef id, OutputDef const&, void const* data, size_t bytes);
+  // Constants that are made once and shared. `ref` is the node that needs them.
+  OpRef gen_Const_int32_common(OpDef const& ref, OutputDef const&, void const* data, size_t bytes);
+  OpRef gen_Const_float_common(OpDef const& ref, OutputDef const&, void const* data, size_t bytes);
+  OpRef gen_Shape(OpDef const& ref, std::span<uint32_t const> dims);
+  OpRef gen_Const_scalar_int32(OpDef const& ref, int32_t);
+  OpRef gen_Const_scalar_float(OpDef const& ref, float);
+  OpRef gen_Const_int32_vec(OpDef const& ref, std::span<int32_t const>);   // [1, 1, 1, n]
+  OpRef gen_Const_int32_vec4(OpDef const& ref, std::span<int32_t const>);  // [1, 1, 4, n / 4]
+  OpRef gen_Const_float_vec(OpDef const& ref, std::span<float const>);
+  OpRef gen_Const_1D_array_int32(OpDef const& ref, int32_t value, uint32_t n);
+  OpRef gen_Const_1D_array_float(OpDef const& ref, float value, uint32_t n);
+  // Enters a constant, or finds an equal one. Returns the id under which it lives.
+  OpRef try_reduce_const(std::unique_ptr<pelk::OpDef_ConstBase>);
+
+  // Gives every consumer of `from` the node `to` instead. Where `lower_survives`, it may be the other way
+  // round: then 1 is returned.
+  int remap_id(OpRef from, OpRef to, bool lower_survives = false);
+  void add_memo(OpRef, std::unique_ptr<OpDefMemoBase>);
+  template <class M> M* find_memo(OpRef id) const {
+    auto const at = opdefs.find(id.id);
+    if (at != opdefs.end())
+      for (auto m = at->second.memos.rbegin(); m != at->second.memos.rend(); ++m)
+        if (typeid(**m) == typeid(M)) return static_cast<M*>(m->get());
+    return nullptr;
+  }
+  void remove_memo(OpRef, OpDefMemoBase*);
+
+  // The outputs of a node, also of one that has several, each with its "$Out" node.
+  struct OutNode {
+    OutputDef const* def;
+    OpRef id;
+  };
+  GraphStatus collect_multi_outputdef(OpDef const&, std::vector<OutNode>&) const;
+  struct Source {
+    OpRef node;
+    uint32_t output;
+  };
+  Source truegraph_source_id(OpRef) const;  // looks through "$Out" nodes
+  OpDef const* truegraph_source_opdef(OpRef) const;
+  std::vector<OutputDef const*> truegraph_outputdefs(OpDef const&) const;
+  static uint32_t truegraph_n_outputs(OpDef const&);
+  bool truegraph_is_needed(OpDef const&) const;
+  // Output `index` of a node. Null where there is none, or an exception.
+  OpDef const* implement_OUTPUT_OF(OpRef, int index, bool fail_hard) const;
+
+  // ---- Passes over the definitions
+
+  struct GraphOrdering {
+    struct record {
+      uint64_t id;
+      OpDef* def;
+      bool const_derived;  // computes a constant
+      uint32_t level;      // one more than the highest of its inputs
+    };
+    bool valid = false;
+    uint32_t levels = 0;
+    std::vector<record> records;  // by id
+    std::vector<record*> sorted;  // by level, then id; empty unless valid
+  };
+  GraphOrdering ordering;
+
+  GraphStatus order_nodes(bool make_sorted);
+  GraphStatus remove_dead_code(bool strict);
+  GraphStatus collect_deletable_nodes();
+  void delete_opdef_if_no_refs(OpRef);
+  void supersede_outputless_op(OpDef& old, OpRef replacement);
+  GraphStatus dead_code_removal_and_cse();
+  GraphStatus common_subexpr_eliminate(bool keep_ordering);
+  int const_prop(bool tolerant);  // a status, and 0x100 when something was folded
+  int const_prop_and_cse(bool tolerant);
+  GraphStatus run_optimize_passes();
+
+  // ---- Ops
+
+  std::map<uint64_t, OpPtr> op_map;  // all, by node id
+  std::vector<Op*> run_list;         // in the order in which they run
+  std::vector<Op*> first_list;       // of a graph that was read: those that do not run
+  std::vector<TensorPtr> input_tensors, output_tensors;
+  uint32_t spawn_count = 0;
+
+  using Failures = std::map<uint64_t, GraphStatus>;
+  GraphStatus prepare_op(OpRef, bool to_keep, Failures* = nullptr);  // and those that it reads
+  Tensor const* get_tensor(OpRef, uint32_t output) const;
+  GraphStatus allocate_io_tensors();
+
+  // ---- Preparation, in parts of its own
+
+  GraphStatus prepare() override;
+  GraphStatus schedule_for_alloc(std::map<uint64_t, OpPtr> const&, std::vector<uint64_t>& order,
+                                 uint64_t& work);
+  GraphStatus check_op_tcm_size();
+  GraphStatus insert_spill_fill();
+  void make_dma_sync_pairs();
+  void make_validate_pairs();
+  void make_validate_multi();
+  std::map<uint64_t, std::vector<uint64_t>> correlate_spawns_and_validates() const;
+  void schedule_for_perf();
+  GraphStatus process_null_ops_to_dummy(std::vector<Op*>& run_list, std::vector<Op*>& null_ops);
+  GraphStatus allocate_for_reschedule();
+  GraphStatus allocate_physical();
+
+  struct PhaseRecord {
+    char const* name;
+    TimePoint time;
+  };
+  std::vector<PhaseRecord> phases;  // when options.collect_timing is set
+  void phase(char const* name);
+  std::shared_ptr<nndebug_dumper> dumper;  // when options.nn_debug_graphs is set
+
+  // ---- Running
+
+  GraphStatus compile();  // the executable list
+  GraphStatus execute(std::span<tarsine_nn_tensordef const> inputs,
+                      std::span<tarsine_nn_tensordef> outputs) override;
+  GraphStatus do_execute();
+  void request_yield() { run.flags.fetch_or(pelk::RunState::yield_requested); }
+  static int request_yield_callback(unsigned, void* graph);
+  uint64_t perfinfo() const;
+  Op* locate_op(void const* entry) const;  // what an entry of the executable list runs; null where unknown
+  bool is_spill_fill_compression_enabled() const { return aperture_open; }
+
+  pelk::RunState run;
+  std::vector<pelk::RunItem> executable;
+  std::vector<pelk::VectorWorkItem> spawn_work_items;  // the executable list holds their addresses
+  std::vector<pelk::TraceRecord> trace_buffer;         // of the last run, up to trace.next
+  pelk::TraceControl trace;
+  uint32_t perf_counter = 0;  // what perfinfo() reads
+  bool aperture_open = false;
+  nn_mutex busy;  // held while the graph runs, is written or destroyed; taken before execution_mutex()
+
+  // ---- Clients
+
+  uint32_t get_id() const override { return id_; }
+  State state() const { return state_; }
+  void set_state(State s) { state_ = s; }
+  GraphStatus get_status() override;
+  GraphStatus append_node(std::string const& op, uint32_t node, std::span<InputDef const> inputs,
+                          std::span<OutputDef const> outputs) override;
+  GraphStatus append_const_node(uint32_t node, OutputDef const&, void const* data, size_t bytes) override;
+  bool is_opname_registered(std::string const&) override;
+  GraphStatus fixup_axis_const_node(uint32_t axis_node, uint32_t new_node, uint32_t backfill) override;
+  GraphStatus fixup_batch_axis(uint32_t node, uint32_t batch_axis) override;
+  GraphStatus fixup_node_shape(InputDef node, uint32_t const* shape, uint32_t rank) override;
+  GraphStatus get_profiles(ProfileStat*, int capacity, bool with_ops) override;
+  uint32_t get_num_inputs() override { return input_tensors.size(); }
+  uint32_t get_num_outputs() override { return output_tensors.size(); }
+  void get_defs_for_inputs(std::vector<OutputDef>&) override;
+  void get_defs_for_outputs(std::vector<OutputDef>&) override;
+  Tensor* get_input_output_tensor(int index, bool input) override;
+
+  // ---- Stored forms
+
+  size_t serialize(pelk::Serializer&);  // a prepared graph; the bytes written, or 0 with an error text
+  void serialize_opdefs(pelk::Serializer&) const;
+
+ private:
+  void create_optimized_graph(pelk::Deserializer&);
+  void create_from_opdefs(pelk::Deserializer&);
+  GraphStatus do_append_node(std::string const&, uint32_t, std::span<InputDef const>,
+                             std::span<OutputDef const>);
+  GraphStatus do_append_const_node(uint32_t, OutputDef const&, void const*, size_t);
+
+  GraphStatus do_prepare1(VtcmCacheInstance&, FILE*);
+  GraphStatus do_prepare2_retry_loop(VtcmCacheInstance&, FILE*);
+  GraphStatus do_prepare2(VtcmCacheInstance&, FILE*, int& attempt);
+
+  GraphStatus do_execute_inner();
+  GraphStatus do_yield();
+
+  uint32_t const id_;
+  State state_ = construction;
+  size_t prepared_nodes_ = 0;  // definitions when preparation began
+  struct {                     // the combined flow, which tries two schedulers
+    bool running = false;
+    uint32_t block_bytes = 0;
+    uint64_t estimate = 0;
+  } trial_;
+  struct {
+    uint64_t counter = 0, vtcm_acquire_usec = 0, power_and_lock_usec = 0;
+    std::vector<ProfileStat::yield_record> yields;
+  } last_run_;
+  VtcmCacheInstance* held_ = nullptr;  // by the run
+  uint32_t kro_context_ = 0;
+  mutable std::map<void const*, Op*> entry_ops_;  // for locate_op
+};
+
+namespace pelk {
+inline Crate& graph_crate(Graph& g) { return g.crate; }
+inline bool tensor_wide_crouton_disabled(Graph const& g) { return g.options.disable_wide_croutons; }
+inline bool tensor_tall_crouton_disabled(Graph const& g) { return g.options.disable_tall_croutons; }
+
+// One graph runs or is prepared at a time.
+nn_mutex& execution_mutex();
+}  // namespace pelk

@@ -1,0 +1,113 @@
+// The settings of a graph. They have names and take text, and there is no other configuration.
+#pragma once
+#include <cstdint>
+#include <string>
+
+struct GraphOptions {
+  // What the level O decides where it is left open: see resolve_level_defaults.
+  int32_t O = 2;
+  std::string initial_sequencer;
+  std::string df_subsequencer;
+  std::string allocator_version;
+  uint32_t combined_df_stcut_flow = ~0u;
+  uint32_t sched_perf_range_limit = ~0u;
+
+  // Debugging.
+  bool op_debug = false;
+  std::string op_debug_dumpdir;
+  bool quantize_graph = false;
+  bool skip_optimize = false;
+  bool graphviz_const = false;
+  std::string graphviz_before;
+  std::string graphviz_after;
+  std::string python_out;
+  bool python_detail = false;
+  std::string serialize_out;
+  std::string serialize_in;
+  bool nn_debug_graphs = false;
+  std::string nn_debug_tensors;
+  std::string graph_by_dependency_pprint;
+  bool collect_timing = false;
+
+  // Rewriting and execution.
+  uint32_t init_cache_clean = 0;
+  bool fold_relu_flag = true;
+  bool kro_short_conv_flag = true;
+  bool perf_hysteresis = true;
+  bool disable_wide_croutons = true;
+  bool disable_tall_croutons = false;
+  uint32_t tile_height = 8;
+  uint32_t execution_priority = 192;
+  uint32_t vtcm_mb = 4;
+  bool vtcm_useall = true;
+  uint32_t largest_memory_alloc_size = 1073741824;
+
+  // The cut scheduler. Lists hold a value for each iteration, separated by commas.
+  uint32_t sched_regions = 200;
+  uint32_t sched_timeout = 1200000;
+  uint32_t sched_full_retries = 3;
+  bool sched_afterburner = true;
+  uint32_t sched_outer_timeout = 3600000;
+  bool sched_abort_on_mistake = false;
+  double sched_fast_threshold_ratio = 0.75;
+  double sched_threshold_ratio = 0.75;
+  std::string sched_threshold_reduction_list = "0.15,0.15,0.15,0.15";
+  bool sched_early_out = true;
+  bool sched_hint_depthwise = false;
+  bool sched_delay_dma = true;
+  double sched_lower_threshold_ratio = 0.75;
+  uint32_t sched_random_cut_removal = 0;
+  uint32_t sched_random_pick_ratio64 = 0;
+  bool sched_discard_bad_scoring_cuts = false;
+  uint32_t sched_debug = 1;
+  std::string sched_regions_list = "200,400,200";
+  std::string sched_timeout_list;
+  std::string sched_threshold_ratio_list;
+  std::string sched_early_out_list;
+  std::string sched_hint_depthwise_list;
+  std::string sched_random_pick_ratio64_list;
+
+  // The dynamic-programming sequencer.
+  std::string df_spill_mode = "spill_furthest";
+  std::string df_group_break_mode = "noast_yesbrk";
+  bool df_ddr_group_break = true;
+  std::string df_pin_mode = "no_pin";
+  std::string df_op_sort_mode = "name";
+  std::string df_dp_op_sort_mode = "overlap";
+  std::string df_generic_sort_mode = "name";
+  bool df_parallelism_enable = false;
+  uint32_t df_parallelism_num_kro = 4;
+  uint32_t df_parallelism_num_zel = 8;
+  uint32_t df_parallelism_num_other = 8;
+  bool df_parallelism_update_lifetimes = false;
+  bool df_sv_parallelism_enable = true;
+  uint32_t df_sv_parallelism_num_kro = 4;
+  uint32_t df_sv_parallelism_num_zel = 8;
+  uint32_t df_sv_parallelism_num_other = 8;
+  bool df_sv_parallelism_update_lifetimes = false;
+  double df_sv_max_tcm_ratio = 0.97;
+  double df_max_tcm_ratio = 0.9375;
+  std::string df_tcm_reduction_list = "0.0375,0.05,0.1,0.15";
+  double df_max_ddr_ratio = 1.0;
+  bool df_debug = false;
+  uint32_t df_remove_inplace = ~0u;
+  double df_inplace_termination_ratio = 0.0;
+  bool df_global_sort = false;
+  uint32_t df_precompute_sort = ~0u;
+  bool df_dp_largest_branch_first = false;
+  bool df_dp_early_exit = true;
+  uint32_t df_max_greedy_perturb = 0;
+  uint32_t seq_select_confidence_threshold = 0;
+
+  // Memory planning and what follows.
+  bool allocator_bestfit = true;
+  double allocator_lifetime_extension_tcm_threshold = 3.0;
+  bool remove_null_exec = true;
+  bool relaxed_precision_flag = false;
+  bool enable_dlbc = false;
+
+  // 0, or -1 for an unknown name. Numbers are read as far as they go; a bool is true for any but 0.
+  int set_option(char const* name, char const* value);
+  // Fills in what depends on the level and was left open.
+  void resolve_level_defaults();
+};

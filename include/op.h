@@ -1,0 +1,279 @@
+// Ops: the nodes of a prepared graph.
+#pragma once
+#include <memory>
+#include <vector>
+
+#include "include/run_list.h"
+#include "include/tensor_classes.h"
+
+// 0 is success. Only the low byte tells: 14 out of fast memory, a retry may succeed; 99 an exception was
+// caught; 100 nothing to do; 101 a running op asks for a yield; 255 any other failure.
+using GraphStatus = int;
+constexpr bool failed(GraphStatus s) { return (s & 0xFF) != 0; }
+
+class OpDef;
+
+namespace pelk {
+
+// What is known of an implementation, besides how to make it.
+enum OpFlags : uint64_t {
+  no_fold = 0x2,  // never run while the graph is prepared
+  uses_zel = 0x4,
+  uses_kro = 0x8,
+  uses_dma = 0x10,
+  for_zel = 0x20,
+  for_dma = 0x40,
+  move_early = 0x80,
+  move_late = 0x100,
+  null_exec = 0x200  // does nothing when the graph runs
+};
+
+struct Signature;
+class OpIoPtrs;
+
+class Executable {
+ public:
+  virtual ~Executable() = default;
+  virtual GraphStatus execute() const = 0;
+  // The step of the run list. The default calls execute().
+  virtual RunItem compile() const {
+    return {[](void const* self, Graph*) { return static_cast<Executable const*>(self)->execute(); }, this};
+  }
+  static int no_op_function(void const*, Graph*) { return 0; }  // such a step is left out
+};
+
+struct IoCounts {
+  uint32_t inputs, outputs;
+};
+
+}  // namespace pelk
+
+class Op : public pelk::Executable {
+ public:
+  Op(Graph&, uint64_t id);
+  Op(Graph&, pelk::Deserializer&);  // reads the id
+  Op(Op const&) = delete;
+
+  Graph& graph() const { return graph_; }
+  uint64_t id() const;
+
+  // Connects the op and gives its outputs their storage. `to_keep` is false for an op that is made only to be
+  // run once, while the graph is prepared; 5 when that cannot be.
+  virtual GraphStatus prepare(pelk::OpIoPtrs const&, bool to_keep) = 0;
+  virtual GraphStatus allocate() = 0;
+  virtual bool set_input(uint32_t, Tensor const*) { return false; }
+  virtual bool is_valid() const = 0;
+  virtual bool is_const() const { return false; }
+  virtual pelk::IoCounts num_inputs_outputs() const = 0;
+  virtual Tensor const* get_input_output(uint32_t index, bool input) const = 0;
+  // Exchanges an output with `t`, unless both hold something.
+  virtual bool swap_output(uint32_t, TensorPtr&) { return false; }
+  virtual uint64_t get_flag_word() const { return 0; }
+  // What the operands must be; null for ops that no unit registers.
+  virtual pelk::Signature const* signature() const { return nullptr; }
+
+  // Stored graphs name the op's type so.
+  virtual char const* true_name() const { return typeid(*this).name(); }
+  virtual void serialize(pelk::Serializer&) const = 0;
+  void serialize_common(pelk::Serializer&) const;  // every record begins with the type and the id
+
+  // The blocks of the inputs, or of the outputs.
+  virtual void enumerate_blocks(pelk::MemBlockEnumerator&, bool inputs) const;
+  virtual void enumerate_all_blocks(pelk::MemBlockEnumerator& e, bool inputs) const {
+    enumerate_blocks(e, inputs);
+  }
+  pelk::BlockSet input_output_blocks(bool inputs, int memory_class) const;
+
+  // The type under which the op is registered.
+  virtual std::type_info const& get_type_extended() const { return typeid(*this); }
+  float cost() const;
+
+  enum op_clonemode { automatic, with_storage, without_storage };
+  // The same op under another id, empty on failure. Without storage, its outputs refer to the same blocks.
+  OpPtr clone(uint64_t new_id, op_clonemode = automatic) const;
+  TensorPtr steal_output(uint32_t);
+  bool install_output(uint32_t, TensorPtr&&);
+
+ private:
+  Graph& graph_;
+};
+
+namespace pelk {
+
+// Collects blocks into a set, of one memory class or of all.
+class MemBlockEnumToSet : public MemBlockEnumerator {
+ public:
+  MemBlockEnumToSet(BlockSet& set, int memory_class) : set_(set), class_(memory_class) {}
+  void supply_blocks_func(Tensor const*, MemoryClass, void* const* blocks, uint32_t n) override;
+
+ private:
+  BlockSet& set_;
+  int class_;
+};
+
+// What an op is made from: the tensors it reads and what its outputs shall be, or another op to copy.
+class OpIoPtrs {
+ public:
+  enum clonemode { fresh_storage, same_storage, stolen };
+  OpIoPtrs(Graph&, OpDef const&);
+  OpIoPtrs(Graph&, Op const& source, uint64_t id, clonemode);
+  // For tests and for ops that are made by hand.
+  OpIoPtrs(Graph& g, uint64_t i, std::vector<Tensor const*> in, std::vector<OutputDef const*> out)
+      : graph(g), id(i), inputs(std::move(in)), outputs(std::move(out)), n_outputs(outputs.size()) {}
+
+  Graph& graph;
+  uint64_t id;
+  GraphStatus status = 0;  // while not 0, something is missing
+  OpDef const* opdef = nullptr;
+  Op const* clone_source = nullptr;
+  clonemode mode = fresh_storage;
+  std::vector<Tensor const*> inputs;
+  std::vector<OutputDef const*> outputs;  // none when cloning
+  size_t n_outputs = 0;
+
+  TensorPtr get_output_for_cloned_op(uint32_t index) const;
+};
+
+// ---- The operands of an implementation
+
+enum class Role : uint8_t { out, in, more_out, more_in, graph };
+struct Slot {
+  Role role;
+  TensorKind const* kind;
+};
+
+struct Signature {
+  std::span<Slot const> slots;  // in the order of the parameters
+  constexpr uint32_t count(Role role, size_t before = -1) const {
+    uint32_t n = 0;
+    for (size_t i = 0; i < std::min(before, slots.size()); ++i) n += slots[i].role == role;
+    return n;
+  }
+  // Whether every operand is of its parameter's class, and none is left over.
+  bool accepts(OpIoPtrs const&) const;
+  // The same for an op that was read.
+  bool accepts(Op const&) const;
+  bool makes_tcm() const;  // an output in fast memory: such an op is never run while the graph is prepared
+};
+
+// ---- Ops with tensors
+
+// All that ops from functions have in common. The derived class holds the operands and says where.
+class TypicalOpUtil : public Op {
+ public:
+  Tensor const* input(uint32_t i) const { return inputs_[i]; }
+  Tensor* output(uint32_t i) const { return outputs_[i].get(); }
+  std::span<Tensor const* const> inputs(uint32_t from) const { return inputs_.subspan(from); }
+  std::span<TensorPtr const> outputs(uint32_t from) const { return outputs_.subspan(from); }
+
+  // Between the creation of the outputs and their allocation, which leaves alone what is filled in here.
+  virtual GraphStatus place() { return 0; }
+
+  GraphStatus prepare(OpIoPtrs const&, bool to_keep) override;
+  GraphStatus allocate() override;
+  bool set_input(uint32_t, Tensor const*) override;  // throws std::out_of_range
+  bool is_valid() const override { return true; }
+  IoCounts num_inputs_outputs() const override {
+    return {uint32_t(inputs_.size()), uint32_t(outputs_.size())};
+  }
+  Tensor const* get_input_output(uint32_t i, bool in) const override {
+    return in ? inputs_[i] : outputs_[i].get();
+  }
+  bool swap_output(uint32_t, TensorPtr&) override;
+  uint64_t get_flag_word() const override;  // as registered
+  void serialize(Serializer&) const override;
+
+ protected:
+  using Op::Op;
+  void create(OpIoPtrs const&);  // takes the inputs, makes the outputs as the signature says
+  void read(Deserializer&);      // the operands of the record, in the number that there is room for
+
+  std::span<Tensor const*> inputs_;
+  std::span<TensorPtr> outputs_;
+};
+
+template <uint32_t NOut, uint32_t NIn> class TypicalOpIoBase : public TypicalOpUtil {
+ protected:
+  explicit TypicalOpIoBase(OpIoPtrs const& io) : TypicalOpUtil(io.graph, io.id) { bind(); }
+  TypicalOpIoBase(Graph& g, Deserializer& d) : TypicalOpUtil(g, d) { bind(), read(d); }
+
+ private:
+  void bind() { inputs_ = in_, outputs_ = out_; }
+  std::array<Tensor const*, NIn> in_{};
+  std::array<TensorPtr, NOut> out_;
+};
+
+// Any number of operands, the least of which the signature tells.
+class VariadicOpBase : public TypicalOpUtil {
+ protected:
+  explicit VariadicOpBase(OpIoPtrs const&);
+  VariadicOpBase(Graph&, Deserializer&);
+
+ private:
+  std::vector<Tensor const*> in_;
+  std::vector<TensorPtr> out_;
+};
+
+// ---- Ops that the graph makes itself
+
+class ConstWrapperOp final : public Op {
+ public:
+  ConstWrapperOp(Graph&, uint64_t id, Tensor const& constant);  // shares its storage
+  ConstWrapperOp(Graph&, uint64_t id, TensorPtr);
+  ConstWrapperOp(Graph&, uint64_t id, OutputDef const&, void const* data);  // copies the data
+  ConstWrapperOp(Graph&, Deserializer&);
+  ~ConstWrapperOp() override;
+
+  GraphStatus execute() const override { return 0; }
+  RunItem compile() const override { return {no_op_function, nullptr}; }
+  GraphStatus prepare(OpIoPtrs const&, bool) override { return 0; }
+  GraphStatus allocate() override { return 0; }
+  bool is_valid() const override { return true; }
+  bool is_const() const override { return true; }
+  IoCounts num_inputs_outputs() const override { return {0, 1}; }
+  Tensor const* get_input_output(uint32_t, bool input) const override {
+    return input ? nullptr : tensor_.get();
+  }
+  char const* true_name() const override { return "Const"; }
+  void serialize(Serializer&) const override;
+
+ private:
+  TensorPtr tensor_;
+};
+
+class ShapeWrapperOp final : public Op {
+ public:
+  ShapeWrapperOp(Graph&, uint64_t id,
+                 OutputDef const&);  // throws "Bad ShapeWrapper" for other ranks than 1 to 4
+  ShapeWrapperOp(Graph&, Deserializer&);
+
+  GraphStatus execute() const override { return 0; }
+  RunItem compile() const override { return {no_op_function, nullptr}; }
+  GraphStatus prepare(OpIoPtrs const&, bool) override { return 0; }
+  GraphStatus allocate() override { return 0; }
+  bool is_valid() const override { return true; }
+  bool is_const() const override { return true; }
+  IoCounts num_inputs_outputs() const override { return {0, 1}; }
+  Tensor const* get_input_output(uint32_t, bool input) const override {
+    return input ? nullptr : tensor_.get();
+  }
+  char const* true_name() const override { return "Shape"; }
+  void serialize(Serializer&) const override;
+
+ private:
+  TensorPtr tensor_;
+};
+
+// Ops without inputs, outside the registry.
+class MetaOpBase : public Op {
+ public:
+  using Op::Op;
+  GraphStatus prepare(OpIoPtrs const&, bool) override { return 0; }
+  GraphStatus allocate() override;
+  bool is_valid() const override { return false; }
+  IoCounts num_inputs_outputs() const override { return {0, 0}; }
+  Tensor const* get_input_output(uint32_t, bool) const override { return nullptr; }
+  void serialize(Serializer&) const override {}
+};
+
+}  // namespace pelk

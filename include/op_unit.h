@@ -1,0 +1,152 @@
+// An op from a plain function.
+//
+// The parameter types of an implementation are its signature: `T&` is an output, `T const&` an input of
+// exactly that tensor class (`Tensor`: of any), `Vector<T*> const&` and `Vector<T const*> const&` stand for
+// all further ones, `Graph&` for the graph. What an op accepts, makes and runs follows from that.
+//
+//   template <class T> int floor_impl(T& out, T const& in) { return pointwise(out, floorf, in); }
+//
+//   void floor_ops() {
+//     op<floor_impl<cls::QuantUint8>>("Floor");
+//     op<floor_impl<cls::QUint8Crouton>>("Floor", SNAIL, uses_zel);
+//   }
+//
+// Persisted, don't change: the name and template arguments of an implementation are its key in stored graphs.
+// So it is never a lambda, static, or in an unnamed namespace.
+#pragma once
+#include "include/op_registry.h"
+#include "include/tensor_access.h"
+
+// All further operands of an op.
+template <class T> struct Vector;
+template <class T> struct Vector<T*> {
+  std::span<TensorPtr const> all;
+  size_t size() const { return all.size(); }
+  T& operator[](size_t i) const { return static_cast<T&>(*all[i]); }
+};
+template <class T> struct Vector<T const*> {
+  std::span<Tensor const* const> all;
+  size_t size() const { return all.size(); }
+  T const& operator[](size_t i) const { return static_cast<T const&>(*all[i]); }
+};
+
+namespace pelk {
+
+// What a parameter type means, and how an op hands over the operand.
+template <class P> struct Param;
+template <class T> struct Param<T&> {
+  static constexpr Slot slot{Role::out, &tensor_kind<T>};
+  static T& get(TypicalOpUtil const& op, uint32_t i) { return static_cast<T&>(*op.output(i)); }
+};
+template <class T> struct Param<T const&> {
+  static constexpr Slot slot{Role::in, &tensor_kind<T>};
+  static T const& get(TypicalOpUtil const& op, uint32_t i) { return static_cast<T const&>(*op.input(i)); }
+};
+template <class T> struct Param<Vector<T*> const&> {
+  static constexpr Slot slot{Role::more_out, &tensor_kind<T>};
+  static Vector<T*> get(TypicalOpUtil const& op, uint32_t) {
+    return {op.outputs(op.signature()->count(Role::out))};
+  }
+};
+template <class T> struct Param<Vector<T const*> const&> {
+  static constexpr Slot slot{Role::more_in, &tensor_kind<T>};
+  static Vector<T const*> get(TypicalOpUtil const& op, uint32_t) {
+    return {op.inputs(op.signature()->count(Role::in))};
+  }
+};
+template <> struct Param<Graph&> {
+  static constexpr Slot slot{Role::graph, nullptr};
+  static Graph& get(TypicalOpUtil const& op, uint32_t) { return op.graph(); }
+};
+template <> struct Param<Graph const&> : Param<Graph&> {};
+
+template <class F> struct SignatureOf;
+template <class... P> struct SignatureOf<int (*)(P...)> {
+  static constexpr Slot slots[] = {Param<P>::slot...};
+  static constexpr Signature value{slots};
+  static constexpr bool variadic = value.count(Role::more_out) + value.count(Role::more_in) != 0;
+  using Fixed = TypicalOpIoBase<value.count(Role::out), value.count(Role::in)>;
+  using Base = std::conditional_t<variadic, VariadicOpBase, Fixed>;
+
+  static auto call(TypicalOpUtil const& op, auto&& f) {  // f with the operands of an op
+    return [&]<size_t... I>(std::index_sequence<I...>) {
+      return f(Param<P>::get(op, value.count(slots[I].role, I))...);
+    }
+    (std::index_sequence_for<P...>());
+  }
+};
+
+template <auto F> class TypicalOp : public SignatureOf<decltype(F)>::Base {
+ public:
+  using S = SignatureOf<decltype(F)>;
+  explicit TypicalOp(OpIoPtrs const& io) : S::Base(io) { this->create(io); }
+  TypicalOp(Graph& g, Deserializer& d) : S::Base(g, d) {}
+  Signature const* signature() const override { return &S::value; }
+  GraphStatus execute() const noexcept override {
+    try {
+      return S::call(*this, F);
+    } catch (...) { return 99; }  // the graph's status for exceptions
+  }
+};
+template <auto F> class VariadicOp : public TypicalOp<F> {
+ public:
+  using TypicalOp<F>::TypicalOp;
+};
+template <auto F>
+using OpOf = std::conditional_t<SignatureOf<decltype(F)>::variadic, VariadicOp<F>, TypicalOp<F>>;
+
+// Params::fill(outputs, inputs) works out once what every run needs, and returns the function that runs on
+// it, or null for the ordinary way. It keeps no address of a flat tensor's data: that may change.
+template <auto F, class Params> class TypicalOpWithCompiler : public TypicalOp<F> {
+ public:
+  using TypicalOp<F>::TypicalOp;
+  RunItem compile() const override {
+    RunFn const run = TypicalOp<F>::S::call(*this, [&](auto&... x) { return params_.fill(x...); });
+    return run ? RunItem{run, &params_} : TypicalOp<F>::compile();
+  }
+
+ private:
+  mutable Params params_{};
+};
+
+template <class O> void row(std::string_view name, cost_function_t cost, uint64_t flags) {
+  auto const make = [](OpIoPtrs const& io, SimpleOpFactory) {
+    return O::S::value.accepts(io) ? OpPtr(new O(io)) : OpPtr();
+  };
+  auto const read = [](Deserializer& d, Graph& g) {
+    return OpPtr(graph_crate(g).emplace<O>(g, d), DeleterWithDisable<Op>(true));
+  };
+  make_op_custom(name, {make, &typeid(O), read, cost, flags, &O::S::value});
+}
+
+}  // namespace pelk
+
+// Outputs that live in their input's storage: Place, a function like an implementation, runs between the
+// creation of the outputs and their allocation, which leaves alone what Place has filled in.
+template <class Base, auto Place> class PlacementOp : public Base {
+ public:
+  using Base::Base;
+  GraphStatus place() override { return pelk::SignatureOf<decltype(Place)>::call(*this, Place); }
+};
+
+// Of the implementations that accept, the cheapest is taken; of equal ones, the one whose row comes first.
+using Cost = pelk::cost_function_t;
+constexpr float DEFAULT = 0x1p48f, SNAIL = 0x1p32f, FAST = 256, FREE = 0x1p-64f;
+inline float output_elements(Cost const& cost, Op const* op) {
+  auto const [b, h, w, d] = view_of(*op->get_input_output(0, false)).size;
+  return cost.value * float(b) * float(h) * float(w) * float(d);
+}
+using enum pelk::OpFlags;
+
+// The rows of a unit.
+template <auto F> void op(std::string_view name, Cost cost = DEFAULT, uint64_t flags = 0) {
+  pelk::row<pelk::OpOf<F>>(name, cost, flags);
+}
+template <auto F, auto Place> void inplace(std::string_view name, Cost cost = DEFAULT, uint64_t flags = 0) {
+  pelk::row<PlacementOp<pelk::OpOf<F>, Place>>(name, cost, flags);
+}
+template <auto F, class P> void compiled(std::string_view name, Cost cost = DEFAULT, uint64_t flags = 0) {
+  pelk::row<pelk::TypicalOpWithCompiler<F, P>>(name, cost, flags);
+}
+// each_class<A, B>([]<class T>() { op<floor_impl<T>>("Floor"); }): rows that differ in a tensor class.
+template <class... T> void each_class(auto rows) { (rows.template operator()<T>(), ...); }

@@ -1,0 +1,122 @@
+// Op definitions: the nodes of a graph that is being built and prepared.
+#pragma once
+#include <memory>
+#include <set>
+#include <vector>
+
+#include "include/op.h"
+#include "include/output_def.h"
+#include "include/string_tag.h"
+
+// A node by its id. The low word is the client's number; the high word tells the kind:
+// 0 a client's node, j the "$Out" node of its output j, 4096 a node with several outputs, 4097 to 4101 shared
+// constants, 4112 and up whatever the graph made itself.
+struct OpRef {
+  uint64_t id = 0;
+  bool operator==(OpRef const&) const = default;
+  auto operator<=>(OpRef const&) const = default;
+
+  static constexpr uint64_t multi_output = 4096, first_generated = 4112;
+  static constexpr OpRef output(uint64_t index, uint32_t node) { return {index << 32 | node}; }
+};
+
+enum OpDefFlag : uint16_t {
+  opdef_flag_queued = 0x01,          // waits for its deletion
+  opdef_flag_dead = 0x02,            // removed or replaced
+  opdef_flag_const = 0x04,           // a constant
+  opdef_flag_no_fold = 0x08,         // never counts as constant, whatever its inputs
+  opdef_flag_sink = 0x10,            // has no output, and so stays without consumers
+  opdef_flag_out = 0x20,             // one output of a node that has several
+  opdef_flag_constbase = 0x40,       // an OpDef_ConstBase
+  opdef_flag_in_const_table = 0x80,  // never stored
+};
+
+class OpDef {
+ public:
+  // Without `out` the node has no output. The flags follow from the name and the operands.
+  OpDef(Graph&, OpRef id, pelk::string_tag_t name, std::vector<OpRef> inputs, OutputDef const* out);
+  OpDef(Graph&, pelk::Deserializer&);
+  virtual ~OpDef() = default;
+
+  uint16_t flags = 0;
+  Graph* graph;
+  OpRef id;
+  pelk::string_tag_t name;
+  std::vector<OpRef> inputs;
+  OutputDef output;
+
+  bool has(OpDefFlag f) const { return flags & f; }
+  bool has_output() const { return output.dtype != DType::None; }
+
+  // The op: the cheapest implementation that takes these operands, or nothing.
+  virtual OpPtr generate(pelk::OpIoPtrs const&) const;
+  virtual Tensor const* get_tensor() const { return nullptr; }  // of a constant
+  virtual void serialize(pelk::Serializer&) const;
+
+  // A node "_" that is described as `shape` in its extents and as `type` in type and encoding; by this node
+  // where either is null.
+  OpDef make_output_exemplar(OutputDef const* shape, OutputDef const* type) const;
+
+  // An order in which equal nodes stand together. A NaN step size equals nothing.
+  static bool compare_less(OpDef const&, OpDef const&);
+  static bool compare_eq(OpDef const&, OpDef const&);
+};
+
+namespace pelk {
+
+bool compare_eq(OutputDef const&, OutputDef const&);
+
+class OpDef_ConstBase : public OpDef {
+ public:
+  using OpDef::OpDef;
+  uint32_t content_hash() const;  // worked out once
+  static int compare(OpDef_ConstBase const&, OpDef_ConstBase const&);
+
+ protected:
+  uint32_t find_basic_hash() const;
+  virtual uint32_t find_content_hash() const { return find_basic_hash(); }
+
+ private:
+  mutable uint32_t hash_ = 0;
+};
+
+// "$Shape": extents without elements.
+class OpDef_Shape final : public OpDef_ConstBase {
+ public:
+  OpDef_Shape(Graph&, OpRef id, OutputDef const&);
+  OpDef_Shape(Graph&, Deserializer&);
+  OpPtr generate(OpIoPtrs const&) const override;
+};
+
+// "$Const": owns its tensor.
+class OpDef_Const final : public OpDef_ConstBase {
+ public:
+  // Copies the bytes. Throws std::runtime_error where they are fewer than `d` describes, or it has no tensor.
+  OpDef_Const(Graph&, OpRef id, OutputDef const& d, void const* data, size_t bytes);
+  OpDef_Const(Graph&, OpRef id, std::unique_ptr<Tensor>);  // whose storage is persistent
+  OpDef_Const(Graph&, Deserializer&);
+  ~OpDef_Const() override;
+  OpPtr generate(OpIoPtrs const&) const override;
+  Tensor const* get_tensor() const override { return tensor_.get(); }
+  void serialize(Serializer&) const override;
+
+ private:
+  uint32_t find_content_hash() const override;
+  std::unique_ptr<Tensor> tensor_;
+};
+
+}  // namespace pelk
+
+// What a rewrite rule remembers about a node.
+struct OpDefMemoBase {
+  virtual ~OpDefMemoBase() = default;
+  // An input was redirected. False: the memo holds no longer and is dropped.
+  virtual bool on_remap(OpRef from, OpRef to) { return (void)from, (void)to, false; }
+};
+
+// An entry of a graph's map of definitions.
+struct OpDefPtr {
+  std::unique_ptr<OpDef> def;                         // null: named by others, but not defined yet
+  std::set<uint64_t> consumers;                       // each once
+  std::vector<std::unique_ptr<OpDefMemoBase>> memos;  // the newest last
+};

@@ -1,0 +1,63 @@
+// A graph as its clients see it.
+#pragma once
+#include <string>
+#include <vector>
+
+#include "include/op.h"
+
+// Output `output` of the client's node `node`.
+struct InputDef {
+  uint32_t node, output;
+};
+
+// A client's tensor, in its own buffer.
+struct tarsine_nn_tensordef {
+  uint32_t batches, height, width, depth;
+  void* data;
+  uint32_t data_len;        // what there is room for
+  uint32_t data_valid_len;  // what it holds
+  uint32_t dtype;
+};
+
+// The last run. The client brings the arrays.
+struct ProfileStat {
+  struct op_record {
+    uint64_t op_id, cycles, unused;
+  };
+  struct yield_record {
+    uint64_t release_cycles, wait_cycles, restore_cycles;
+  };
+  uint32_t n_ops;
+  uint64_t counter;  // how far the selected counter went
+  op_record* ops;
+  uint32_t n_yields;  // all, also those that found no room
+  yield_record* yields;
+  uint32_t yield_capacity;
+  uint64_t vtcm_acquire_usec, power_and_lock_usec;
+};
+
+class TarsineNNGraph {
+ public:
+  virtual ~TarsineNNGraph() = default;
+  virtual uint32_t get_id() const = 0;
+
+  virtual GraphStatus append_node(std::string const& op, uint32_t node, std::span<InputDef const> inputs,
+                                  std::span<OutputDef const> outputs) = 0;
+  virtual GraphStatus append_const_node(uint32_t node, OutputDef const&, void const* data, size_t bytes) = 0;
+  virtual bool is_opname_registered(std::string const&) = 0;
+  virtual GraphStatus fixup_axis_const_node(uint32_t axis_node, uint32_t new_node, uint32_t backfill) = 0;
+  virtual GraphStatus fixup_batch_axis(uint32_t node, uint32_t batch_axis) = 0;
+  virtual GraphStatus fixup_node_shape(InputDef node, uint32_t const* shape, uint32_t rank) = 0;
+
+  virtual GraphStatus prepare() = 0;
+  virtual GraphStatus execute(std::span<tarsine_nn_tensordef const> inputs,
+                              std::span<tarsine_nn_tensordef> outputs) = 0;
+
+  virtual GraphStatus get_status() = 0;
+  virtual GraphStatus get_profiles(ProfileStat*, int capacity, bool with_ops) = 0;
+  virtual uint32_t get_num_inputs() = 0;
+  virtual uint32_t get_num_outputs() = 0;
+  virtual void get_defs_for_inputs(std::vector<OutputDef>&) = 0;
+  virtual void get_defs_for_outputs(std::vector<OutputDef>&) = 0;
+  virtual Tensor* get_input_output_tensor(int index, bool input) = 0;  // null where there is none
+};

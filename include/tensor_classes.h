@@ -1,0 +1,319 @@
+// The tensor classes that hold elements: ConcreteTensor<Tdefs::QUint8Crouton> and its like.
+//
+// A class is a layout, an element type and a memory. Everything they do stands once, in LayoutTensor, which
+// looks these up; the classes differ in their type, by which ops say what they take and stored graphs what
+// they hold. Persisted, don't change: the names of the classes.
+#pragma once
+#include "include/tensor.h"
+
+// How elements lie in storage.
+struct LayoutDef {
+  enum Storage : uint8_t { flat, blocked, weights };
+  Storage storage;
+  uint8_t tile_support;
+  kernels::layout order;       // within a block; of a flat layout, only the element size counts
+  bool front_padding = true;   // whether addresses count it in
+  bool columns_first = false;  // neighbours in the block table are columns, not channels
+
+  uint32_t element_bytes() const { return order.bytes; }
+  uint32_t extent(int axis) const { return storage == flat ? 1 : 1u << order.bits[axis]; }
+  uint32_t block_bytes() const { return order.bytes << (order.bits[1] + order.bits[2] + order.bits[3]); }
+};
+
+// Weights have the extents filter height, filter width, input depth, output depth. They lie in groups of 4 or
+// 2 inputs by 32 outputs; `packed` ones end with the last group, others are filled up to 32 inputs.
+constexpr LayoutDef weights_def(uint32_t bytes, uint32_t inputs) {
+  uint32_t const group = 4 / bytes;
+  kernels::layout const order = {
+      bytes, {0, 0, uint32_t(std::countr_zero(inputs)), 5}, {0, 0, 32, group}, 1, group};
+  return {LayoutDef::weights, uint8_t(bytes), order};
+}
+
+namespace Ldefs {
+
+constexpr LayoutDef flat_def(uint32_t bytes) {
+  return {LayoutDef::flat, uint8_t(0x10 | bytes), {bytes, {}, {}}, false};
+}
+constexpr LayoutDef blocked_def(kernels::layout order, uint8_t tiles) {
+  return {LayoutDef::blocked, tiles, order};
+}
+inline constexpr kernels::layout depth32 = kernels::crouton(4, 1, 4);
+
+inline constexpr LayoutDef Flat_8 = flat_def(1), Flat_16 = flat_def(2), Flat_32 = flat_def(4);
+inline constexpr LayoutDef Crouton_8 = blocked_def(kernels::tall_8, 0x31);
+inline constexpr LayoutDef Crouton_16 = blocked_def(kernels::tall_16, 0x32);
+inline constexpr LayoutDef Crouton_32 = blocked_def(kernels::tall_32, 0x14);
+inline constexpr LayoutDef Crouton4x1_8 = blocked_def(kernels::tall_4x1, 1);
+inline constexpr LayoutDef Crouton2x2_8 = blocked_def(kernels::tall_2x2, 1);
+inline constexpr LayoutDef WideCrouton_8 = blocked_def(kernels::wide_8, 1);
+inline constexpr LayoutDef WideCrouton2x2_8 = blocked_def(kernels::wide_2x2, 1);
+inline constexpr LayoutDef WideCrouton_32 = blocked_def(kernels::wide_32, 4);
+inline constexpr LayoutDef R4Depth32_32 = {LayoutDef::blocked, 4, depth32, false, true};
+inline constexpr LayoutDef R4Depth32_32pad = {LayoutDef::blocked, 4, depth32, true, true};
+inline constexpr LayoutDef Weights_8 = weights_def(1, 32), packedWeights_8 = weights_def(1, 4);
+inline constexpr LayoutDef Weights_F16 = weights_def(2, 32), packedWeights_F16 = weights_def(2, 2);
+
+}  // namespace Ldefs
+
+struct TensorDef {
+  DType dtype;
+  LayoutDef const& layout;
+  MemoryClass memory;
+  bool tcm() const { return memory == MemoryClass::TCM; }
+  // Heads every stored tensor.
+  uint32_t info() const {
+    bool const unpadded = layout.storage == LayoutDef::blocked && !layout.front_padding;
+    return uint32_t(memory) << 16 | 0x400 | (unpadded ? 0 : 0x10) | uint32_t(dtype);
+  }
+};
+
+class LayoutTensor : public RankedTensor<4> {
+ public:
+  LayoutTensor(TensorDef const&, OutputDef const&, Graph&);  // without storage
+  LayoutTensor(TensorDef const&, Op const* producer, pelk::Deserializer&);
+  LayoutTensor(LayoutTensor const&, pelk::Allocator*);  // refers to the same storage
+
+  TensorDef const& def() const { return def_; }
+  Shape<4> const& shape() const { return *shape_; }
+  // The block table; a flat tensor is its own, with one block.
+  void** blocktab_ptr() const {
+    return flat_or_weights() ? const_cast<void**>(&data_) : static_cast<void**>(data_);
+  }
+  uint32_t blocktab_len() const;
+  size_t blocktab_blocksize_bytes() const;
+  // Other padding in front. The tensor has no storage afterwards.
+  void change_pad(std::array<uint32_t, 4> const& pad, pelk::Allocator&);
+
+  float interface_scale() const { return interface_->get_scale(); }
+  float interface_scale_recip() const { return interface_->get_scale_recip(); }
+  int32_t interface_offset() const { return interface_->get_offset(); }
+
+  Interface const* interface() const final { return interface_; }
+  DTypeScaleOff get_dtype_intfc() const final { return {def_.dtype, *interface_}; }
+  uint32_t get_tensor_info() const final { return def_.info(); }
+  uint32_t dim(uint32_t i) const final { return shape_->dims[i]; }
+  std::span<uint32_t const> get_dims() const final { return shape_->dims; }
+  kernels::view elements() const final;
+  void* element_addr(uint32_t const* coordinates) const final;
+  void* raw_data() const final { return blocktab_ptr() ? *blocktab_ptr() : nullptr; }
+  void set_raw_data_despite_danger(void* p) final {
+    if (flat_or_weights()) data_ = p;
+  }
+  size_t total_storage_elements() const final;
+  size_t total_storage_bytes() const final;
+  void enum_memory_blocks(pelk::MemBlockEnumerator&) const final;
+  void allocate_func(pelk::Allocator&, uint32_t flags = 0) final;
+  void serialize(pelk::Serializer&) const final;
+  uint32_t find_content_hash() const final;
+  uint64_t get_checksum() const final;
+  int compare_sametype(Tensor const* other) const final;
+  void const* read_tile(uint32_t flags, void* buffer, uint32_t b, int h, int w, int d) const final;
+  void write_tile(uint32_t flags, void const* buffer, uint32_t b, int h, int w, int d) final;
+  uint32_t tile_support_bits() const final { return def_.layout.tile_support; }
+  void** clone_util(pelk::Allocator*, std::unique_ptr<Tensor>*, tensor_blockinfo*) const final;
+
+ protected:
+  virtual std::unique_ptr<Tensor> clone(pelk::Allocator*) const = 0;  // of the same class
+
+ private:
+  bool flat_or_weights() const { return def_.layout.storage != LayoutDef::blocked; }
+  void make_table(Graph&);
+
+  TensorDef const& def_;
+  Interface const* interface_;
+  Shape<4> const* shape_;
+  void* data_ = nullptr;  // the elements, or the block table, which lives in the graph's crate
+};
+
+// Out's elements are from now on those of `in`: the data pointer, or the block table with its padding.
+void share_storage(LayoutTensor& out, LayoutTensor const& in);
+
+template <class Tdef> class ConcreteTensor final : public LayoutTensor {
+ public:
+  ConcreteTensor(Op const*, OutputDef const& d, Graph& g) : LayoutTensor(Tdef::def, d, g) {}
+  ConcreteTensor(Op const* producer, pelk::Deserializer& d) : LayoutTensor(Tdef::def, producer, d) {}
+  ConcreteTensor(ConcreteTensor const& from, pelk::Allocator* a) : LayoutTensor(from, a) {}
+
+ private:
+  std::unique_ptr<Tensor> clone(pelk::Allocator* a) const override {
+    return std::make_unique<ConcreteTensor>(*this, a);
+  }
+};
+
+namespace Tdefs {
+
+template <DType Type, LayoutDef const& Layout, MemoryClass Memory = MemoryClass::Plain> struct of {
+  static constexpr TensorDef def{Type, Layout, Memory};
+};
+template <DType Type, LayoutDef const& Layout> using in_tcm = of<Type, Layout, MemoryClass::TCM>;
+
+struct PlainFloat : of<DType::Float32, Ldefs::Flat_32> {};
+struct PlainFloat_TCM : in_tcm<DType::Float32, Ldefs::Flat_32> {};
+struct PlainFloat16 : of<DType::Float16, Ldefs::Flat_16> {};
+struct PlainFloat16_TCM : in_tcm<DType::Float16, Ldefs::Flat_16> {};
+struct QFloat : of<DType::Int32, Ldefs::Flat_32> {};
+struct QFloat_TCM : in_tcm<DType::Int32, Ldefs::Flat_32> {};
+struct Int32 : of<DType::Int32, Ldefs::Flat_32> {};
+struct Int32_TCM : in_tcm<DType::Int32, Ldefs::Flat_32> {};
+struct QuantUint8 : of<DType::QUint8, Ldefs::Flat_8> {};
+struct QuantUint8_TCM : in_tcm<DType::QUint8, Ldefs::Flat_8> {};
+struct QuantInt8 : of<DType::QInt8, Ldefs::Flat_8> {};
+struct QuantInt8_TCM : in_tcm<DType::QInt8, Ldefs::Flat_8> {};
+struct QuantUint16 : of<DType::QUInt16, Ldefs::Flat_16> {};
+struct QuantUint16_TCM : in_tcm<DType::QUInt16, Ldefs::Flat_16> {};
+struct QuantInt16 : of<DType::QInt16, Ldefs::Flat_16> {};
+struct QuantInt16_TCM : in_tcm<DType::QInt16, Ldefs::Flat_16> {};
+struct QuantInt32 : of<DType::QInt32, Ldefs::Flat_32> {};
+struct QuantInt32_TCM : in_tcm<DType::QInt32, Ldefs::Flat_32> {};
+struct F16Weights : of<DType::Float16, Ldefs::Flat_16> {};
+struct F16Weights_TCM : in_tcm<DType::Float16, Ldefs::Flat_16> {};
+struct QUint8Crouton : of<DType::QUint8, Ldefs::Crouton_8> {};
+struct QUint8Crouton_TCM : in_tcm<DType::QUint8, Ldefs::Crouton_8> {};
+struct QInt8Crouton : of<DType::QInt8, Ldefs::Crouton_8> {};
+struct QInt8Crouton_TCM : in_tcm<DType::QInt8, Ldefs::Crouton_8> {};
+struct QUint8Crouton4x1 : of<DType::QUint8, Ldefs::Crouton4x1_8> {};
+struct QUint8Crouton4x1_TCM : in_tcm<DType::QUint8, Ldefs::Crouton4x1_8> {};
+struct QUint8Crouton2x2 : of<DType::QUint8, Ldefs::Crouton2x2_8> {};
+struct QUint8Crouton2x2_TCM : in_tcm<DType::QUint8, Ldefs::Crouton2x2_8> {};
+struct QUint16Crouton : of<DType::QUInt16, Ldefs::Crouton_16> {};
+struct QUint16Crouton_TCM : in_tcm<DType::QUInt16, Ldefs::Crouton_16> {};
+struct F16Crouton : of<DType::Float16, Ldefs::Crouton_16> {};
+struct F16Crouton_TCM : in_tcm<DType::Float16, Ldefs::Crouton_16> {};
+struct QInt32Crouton : of<DType::QInt32, Ldefs::Crouton_32> {};
+struct QInt32Crouton_TCM : in_tcm<DType::QInt32, Ldefs::Crouton_32> {};
+struct Int32Crouton : of<DType::Int32, Ldefs::Crouton_32> {};
+struct Int32Crouton_TCM : in_tcm<DType::Int32, Ldefs::Crouton_32> {};
+struct QFloatCrouton : of<DType::Int32, Ldefs::Crouton_32> {};
+struct QFloatCrouton_TCM : in_tcm<DType::Int32, Ldefs::Crouton_32> {};
+struct FloatCrouton : of<DType::Float32, Ldefs::Crouton_32> {};
+struct FloatCrouton_TCM : in_tcm<DType::Float32, Ldefs::Crouton_32> {};
+struct QUint8WideCrouton : of<DType::QUint8, Ldefs::WideCrouton_8> {};
+struct QUint8WideCrouton_TCM : in_tcm<DType::QUint8, Ldefs::WideCrouton_8> {};
+struct QUint8WideCrouton2x2 : of<DType::QUint8, Ldefs::WideCrouton2x2_8> {};
+struct QUint8WideCrouton2x2_TCM : in_tcm<DType::QUint8, Ldefs::WideCrouton2x2_8> {};
+struct QInt32WideCrouton : of<DType::QInt32, Ldefs::WideCrouton_32> {};
+struct QInt32WideCrouton_TCM : in_tcm<DType::QInt32, Ldefs::WideCrouton_32> {};
+struct D32Float : of<DType::Float32, Ldefs::R4Depth32_32> {};
+struct D32PaddedFloat : of<DType::Float32, Ldefs::R4Depth32_32pad> {};
+struct SWeights : of<DType::QInt8, Ldefs::Weights_8> {};
+struct SWeights_TCM : in_tcm<DType::QInt8, Ldefs::Weights_8> {};
+struct pkSWeights : of<DType::QInt8, Ldefs::packedWeights_8> {};
+struct pkSWeights_TCM : in_tcm<DType::QInt8, Ldefs::packedWeights_8> {};
+struct WeightsF16 : of<DType::Float16, Ldefs::Weights_F16> {};
+struct WeightsF16_TCM : in_tcm<DType::Float16, Ldefs::Weights_F16> {};
+struct pkWeightsF16 : of<DType::Float16, Ldefs::packedWeights_F16> {};
+struct pkWeightsF16_TCM : in_tcm<DType::Float16, Ldefs::packedWeights_F16> {};
+struct UWeights : of<DType::QUint8, Ldefs::Weights_8> {};
+}  // namespace Tdefs
+
+// The classes as op code names them: using namespace cls.
+namespace cls {
+
+using PlainFloat = ConcreteTensor<Tdefs::PlainFloat>;
+using PlainFloat_TCM = ConcreteTensor<Tdefs::PlainFloat_TCM>;
+using PlainFloat16 = ConcreteTensor<Tdefs::PlainFloat16>;
+using PlainFloat16_TCM = ConcreteTensor<Tdefs::PlainFloat16_TCM>;
+using QFloat = ConcreteTensor<Tdefs::QFloat>;
+using QFloat_TCM = ConcreteTensor<Tdefs::QFloat_TCM>;
+using Int32 = ConcreteTensor<Tdefs::Int32>;
+using Int32_TCM = ConcreteTensor<Tdefs::Int32_TCM>;
+using QuantUint8 = ConcreteTensor<Tdefs::QuantUint8>;
+using QuantUint8_TCM = ConcreteTensor<Tdefs::QuantUint8_TCM>;
+using QuantInt8 = ConcreteTensor<Tdefs::QuantInt8>;
+using QuantInt8_TCM = ConcreteTensor<Tdefs::QuantInt8_TCM>;
+using QuantUint16 = ConcreteTensor<Tdefs::QuantUint16>;
+using QuantUint16_TCM = ConcreteTensor<Tdefs::QuantUint16_TCM>;
+using QuantInt16 = ConcreteTensor<Tdefs::QuantInt16>;
+using QuantInt16_TCM = ConcreteTensor<Tdefs::QuantInt16_TCM>;
+using QuantInt32 = ConcreteTensor<Tdefs::QuantInt32>;
+using QuantInt32_TCM = ConcreteTensor<Tdefs::QuantInt32_TCM>;
+using F16Weights = ConcreteTensor<Tdefs::F16Weights>;
+using F16Weights_TCM = ConcreteTensor<Tdefs::F16Weights_TCM>;
+using QUint8Crouton = ConcreteTensor<Tdefs::QUint8Crouton>;
+using QUint8Crouton_TCM = ConcreteTensor<Tdefs::QUint8Crouton_TCM>;
+using QInt8Crouton = ConcreteTensor<Tdefs::QInt8Crouton>;
+using QInt8Crouton_TCM = ConcreteTensor<Tdefs::QInt8Crouton_TCM>;
+using QUint8Crouton4x1 = ConcreteTensor<Tdefs::QUint8Crouton4x1>;
+using QUint8Crouton4x1_TCM = ConcreteTensor<Tdefs::QUint8Crouton4x1_TCM>;
+using QUint8Crouton2x2 = ConcreteTensor<Tdefs::QUint8Crouton2x2>;
+using QUint8Crouton2x2_TCM = ConcreteTensor<Tdefs::QUint8Crouton2x2_TCM>;
+using QUint16Crouton = ConcreteTensor<Tdefs::QUint16Crouton>;
+using QUint16Crouton_TCM = ConcreteTensor<Tdefs::QUint16Crouton_TCM>;
+using F16Crouton = ConcreteTensor<Tdefs::F16Crouton>;
+using F16Crouton_TCM = ConcreteTensor<Tdefs::F16Crouton_TCM>;
+using QInt32Crouton = ConcreteTensor<Tdefs::QInt32Crouton>;
+using QInt32Crouton_TCM = ConcreteTensor<Tdefs::QInt32Crouton_TCM>;
+using Int32Crouton = ConcreteTensor<Tdefs::Int32Crouton>;
+using Int32Crouton_TCM = ConcreteTensor<Tdefs::Int32Crouton_TCM>;
+using QFloatCrouton = ConcreteTensor<Tdefs::QFloatCrouton>;
+using QFloatCrouton_TCM = ConcreteTensor<Tdefs::QFloatCrouton_TCM>;
+using FloatCrouton = ConcreteTensor<Tdefs::FloatCrouton>;
+using FloatCrouton_TCM = ConcreteTensor<Tdefs::FloatCrouton_TCM>;
+using QUint8WideCrouton = ConcreteTensor<Tdefs::QUint8WideCrouton>;
+using QUint8WideCrouton_TCM = ConcreteTensor<Tdefs::QUint8WideCrouton_TCM>;
+using QUint8WideCrouton2x2 = ConcreteTensor<Tdefs::QUint8WideCrouton2x2>;
+using QUint8WideCrouton2x2_TCM = ConcreteTensor<Tdefs::QUint8WideCrouton2x2_TCM>;
+using QInt32WideCrouton = ConcreteTensor<Tdefs::QInt32WideCrouton>;
+using QInt32WideCrouton_TCM = ConcreteTensor<Tdefs::QInt32WideCrouton_TCM>;
+using D32Float = ConcreteTensor<Tdefs::D32Float>;
+using D32PaddedFloat = ConcreteTensor<Tdefs::D32PaddedFloat>;
+using SWeights = ConcreteTensor<Tdefs::SWeights>;
+using SWeights_TCM = ConcreteTensor<Tdefs::SWeights_TCM>;
+using pkSWeights = ConcreteTensor<Tdefs::pkSWeights>;
+using pkSWeights_TCM = ConcreteTensor<Tdefs::pkSWeights_TCM>;
+using WeightsF16 = ConcreteTensor<Tdefs::WeightsF16>;
+using WeightsF16_TCM = ConcreteTensor<Tdefs::WeightsF16_TCM>;
+using pkWeightsF16 = ConcreteTensor<Tdefs::pkWeightsF16>;
+using pkWeightsF16_TCM = ConcreteTensor<Tdefs::pkWeightsF16_TCM>;
+using UWeights = ConcreteTensor<Tdefs::UWeights>;
+}  // namespace cls
+
+namespace pelk {
+
+// What rules, generators and signatures know of a tensor class. `Tensor` itself stands for any class.
+struct TensorKind {
+  TensorDef const* def;  // null: Tensor, or a shape
+  DType dtype;           // Multi: any; UNKNOWN: a shape
+  bool (*is)(Tensor const*);
+  std::unique_ptr<Tensor> (*make)(Op const* producer, OutputDef const&, Graph&);  // null: none is ever made
+
+  bool tcm() const { return def && def->tcm(); }
+  bool blocked() const { return def && def->layout.storage == LayoutDef::blocked; }
+  // Whether the class can hold such an output in this graph, whose options may rule out some layouts.
+  bool makes(OutputDef const&, Graph const&) const;
+};
+
+// New tensors without storage; empty where the class does not fit the description.
+template <class T> struct tensor_generator_lookup;
+template <class Tdef> struct tensor_generator_lookup<ConcreteTensor<Tdef>> {
+  static std::unique_ptr<Tensor> make(Op const* producer, OutputDef const& d, Graph& g) {
+    if (d.rank != 4 || d.dtype != Tdef::def.dtype) return nullptr;
+    return std::make_unique<ConcreteTensor<Tdef>>(producer, d, g);
+  }
+};
+// Any class: the flat one of the element type.
+template <> struct tensor_generator_lookup<Tensor> {
+  static std::unique_ptr<Tensor> make(Op const* producer, OutputDef const&, Graph&);
+};
+template <> struct tensor_generator_lookup<TensorShape<4>> {
+  static std::unique_ptr<Tensor> make(Op const* producer, OutputDef const&, Graph&);
+};
+// The scalar whose value stands at `data`, for Float32 and Int32.
+std::unique_ptr<Tensor> tensor_generator_scalar(OutputDef const&, void const* data);
+
+template <class T> bool is_exactly(Tensor const* t) { return t && typeid(*t) == typeid(T); }
+inline bool is_tensor(Tensor const* t) { return t != nullptr; }
+
+template <class T> constexpr TensorKind tensor_kind;
+template <class Tdef>
+constexpr TensorKind tensor_kind<ConcreteTensor<Tdef>> = {
+    &Tdef::def, Tdef::def.dtype, is_exactly<ConcreteTensor<Tdef>>,
+    tensor_generator_lookup<ConcreteTensor<Tdef>>::make};
+template <>
+inline constexpr TensorKind tensor_kind<Tensor> = {nullptr, DType::Multi, is_tensor,
+                                                   tensor_generator_lookup<Tensor>::make};
+template <>
+inline constexpr TensorKind tensor_kind<TensorShape<4>> = {
+    nullptr, DType::UNKNOWN, is_exactly<TensorShape<4>>, tensor_generator_lookup<TensorShape<4>>::make};
+
+}  // namespace pelk
