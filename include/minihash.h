@@ -1,5 +1,6 @@
 // Hash tables in one piece of memory, for keys that are numbers or addresses.
 #pragma once
+#include <bit>
 #include <cstddef>
 #include <cstdint>
 #include <stdexcept>
@@ -34,16 +35,46 @@ template <class K, class V, bool erasable, class Hash = findhash<K>> class hashm
     int8_t state = 0;  // 0 empty, 1 used, -1 erased
   };
 
-  slot* find(K key);  // null when absent
+  slot* find(K key) {  // null when absent
+    if (slots_.empty()) return nullptr;
+    slot& s = place_of(key);
+    return s.state == 1 ? &s : nullptr;
+  }
   slot const* find(K key) const { return const_cast<hashmap*>(this)->find(key); }
   bool count(K key) const { return find(key) != nullptr; }
-  V& at(K key);  // throws std::out_of_range("minimap::at")
+  V& at(K key) {  // throws std::out_of_range("minimap::at")
+    slot* const s = find(key);
+    return s ? s->value : throw std::out_of_range("minimap::at");
+  }
   V const& at(K key) const { return const_cast<hashmap*>(this)->at(key); }
   V& operator[](K key) { return try_emplace(key).first->value; }
+
   // The slot of the key, with a default value where it is new; and whether it is.
-  std::pair<slot*, bool> try_emplace(K key);
-  bool erase(K key) requires erasable;
-  void clear();
+  std::pair<slot*, bool> try_emplace(K key) {
+    if (slots_.size() <= 2 * size_t(occupied_)) rehash();
+    slot& s = place_of(key);
+    if (s.state == 1) return {&s, false};
+    s.value = V();
+    if (!erasable && key == K()) return {&s, false};  // and forgotten
+    if (s.state == 0)
+      ++occupied_;
+    else
+      --erased_;
+    s.key = key, s.state = 1;
+    return {&s, true};
+  }
+
+  bool erase(K key) requires erasable {
+    slot* const s = find(key);
+    if (!s) return false;
+    s->value = V(), s->state = -1;
+    if (++erased_ == occupied_) clear();
+    return true;
+  }
+  void clear() {  // and keeps the memory
+    for (slot& s : slots_) s = {};
+    occupied_ = erased_ = 0;
+  }
   size_t size() const { return occupied_ - erased_; }
   size_t capacity() const { return slots_.size(); }
 
@@ -54,9 +85,29 @@ template <class K, class V, bool erasable, class Hash = findhash<K>> class hashm
   }
 
  private:
-  slot& find_slot(K key);
-  void rehash();
-  std::vector<slot> slots_;
+  // The slot that holds the key, or the one where it belongs. There always is one, since half of them are
+  // empty and an odd step visits all.
+  slot& place_of(K key) {
+    uint32_t const hash = Hash()(key);
+    size_t const last = slots_.size() - 1, step = 1 | hash >> 15;
+    slot* reusable = nullptr;
+    for (size_t i = hash & last;; i = (i + step) & last) {
+      slot& s = slots_[i];
+      if (s.state == 1 && s.key == key) return s;
+      if (s.state == 0) return reusable ? *reusable : s;
+      if (s.state < 0 && !reusable) reusable = &s;
+    }
+  }
+
+  void rehash() {  // to four times the power of two above those in use
+    std::vector<slot> old(size_t(4) << std::bit_width((uint32_t(size()) | 15) - 1));
+    old.swap(slots_);
+    occupied_ = size(), erased_ = 0;
+    for (slot& s : old)
+      if (s.state == 1) place_of(s.key) = std::move(s);
+  }
+
+  std::vector<slot> slots_;             // none, or a power of two
   uint32_t occupied_ = 0, erased_ = 0;  // erased slots count as occupied
 };
 
