@@ -32,7 +32,7 @@ struct PoolRecord {
 };
 
 struct PersistentBlock {
-  uint32_t size, ordinal;
+  uint32_t size = 0, ordinal = 0;
   uint32_t refs_a = 0, refs_b = 0;  // blocks with a second count are stored with the graph
   uint32_t pool = 0, offset = 0;    // where
 };
@@ -81,12 +81,25 @@ class FancyAllocator final : public pelk::Allocator {
   size_t get_aperture_size() const { return aperture_size_; }
 
  private:
+  static constexpr size_t chunk_bytes = 8 << 20;
+
+  void* resolve(BlockRecord const&) const;
+  void* direct_address(BlockRecord&);
+  void* chunk_alloc(size_t);
+  void free_chunks();
+  // The number of the new pool, counted from 1.
+  uint32_t add_pool(uint32_t alignment, size_t size, MemoryClass);
+  void clear_pools();
+
   std::vector<BlockRecord> blocks_;  // the first one is no block
   std::vector<PoolRecord> pools_;    // the first one is the fast memory
+  uint32_t pool_of_code_[34] = {};   // pool numbers, counted from 1; 0 none
   char* tcm_base_ = nullptr;
   uint32_t tcm_size_ = 0, largest_alloc_ = 0;
   char* aperture_base_ = nullptr;
   size_t aperture_size_ = 0;
+  std::vector<char*> chunks_;  // of DirectDDR mode; the last one is being filled
+  size_t chunk_used_ = chunk_bytes;
   uint32_t persistent_seq_ = 0;
   pelk::minObj::hashmap<void*, PersistentBlock, true> persistent_;
 };

@@ -3,6 +3,7 @@
 // A graph is built of op definitions, which preparation rewrites, turns into ops and orders; or it is read
 // with its ops. Then it runs. One thread at a time uses a graph, but for request_yield().
 #pragma once
+#include <cstdlib>
 #include <map>
 #include <unordered_map>
 
@@ -45,7 +46,10 @@ class Graph final : public TarsineNNGraph {
   // ---- What the graph is made of. Later members are destroyed first.
 
   GraphOptions options;
-  std::unordered_map<void*, std::unique_ptr<std::byte[]>> tracked_allocations;  // by aligned address
+  struct Free {
+    void operator()(void* p) const { std::free(p); }
+  };
+  std::unordered_map<void*, std::unique_ptr<void, Free>> tracked_allocations;  // by aligned address
   std::unique_ptr<fa::FancyAllocator> allocator;
   pelk::DMA_Manager dma;
   VtcmData vtcm{*this};
