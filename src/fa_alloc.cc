@@ -1,0 +1,154 @@
+#include "include/fa_alloc.h"
+
+#include <limits>
+#include <stdexcept>
+
+#include "include/graph.h"
+#include "include/log.h"
+
+namespace fa {
+
+constexpr size_t round_up(size_t n, size_t unit) { return (n + unit - 1) / unit * unit; }
+
+static uint32_t checked_size(size_t size) {
+  if (size > std::numeric_limits<uint32_t>::max()) throw std::length_error("block of 4 GB or more");
+  return uint32_t(size);
+}
+
+FancyAllocator::FancyAllocator(Mode mode, Graph& graph) : Allocator(mode, graph) {
+  blocks_.reserve(4096);
+  blocks_.emplace_back();
+  pools_.push_back({.alignment = 1024, .mem_class = MemoryClass::TCM});
+}
+
+FancyAllocator::~FancyAllocator() {
+  clear_pools();
+  persistent_.each([&](void* block, PersistentBlock const&) { tracked_free(block); });
+  free_chunks();
+}
+
+void FancyAllocator::set_mode(Mode m) {
+  if (mode_ == AllocComplete) {
+    if (m != AllocComplete) log_line("tarsine/src/fa_alloc:180:Can't change from AllocComplete mode");
+  } else if (m == DirectDDR) {
+    if (mode_ == Plan) mode_ = DirectDDR;
+  } else if (m == Reset) {
+    if (mode_ != DirectDDR) return;
+    free_chunks();
+    mode_ = Plan;
+  } else {
+    mode_ = m;
+  }
+}
+
+// ---- Blocks
+
+void* FancyAllocator::new_block(uint32_t size, uint32_t alignment, MemoryClass mem_class) {
+  blocks_.push_back({size, alignment, mem_class});
+  return reinterpret_cast<void*>(8 * (blocks_.size() - 1) + 1);
+}
+
+BlockRecord* FancyAllocator::block(void const* id) {
+  size_t const index = reinterpret_cast<uintptr_t>(id) >> 3;
+  return is_block_id(id) && index > 0 && index < blocks_.size() ? &blocks_[index] : nullptr;
+}
+
+void FancyAllocator::allocate_n(void** blocks, uint32_t n, size_t size, uint32_t alignment,
+                                MemoryClass mem_class, uint32_t flags) {
+  if (mode_ > DirectDDR) return;
+  if (flags & 1) mem_class = MemoryClass::Uncached;
+  for (void*& slot : std::span(blocks, n)) {
+    if (!slot) slot = new_block(checked_size(size), alignment, mem_class);
+    BlockRecord* const record = mode_ == Plan ? nullptr : block(slot);
+    if (!record) continue;
+    if (mode_ == DirectDDR)
+      slot = direct_address(*record);
+    else
+      slot = mem_class == MemoryClass::TCM ? tcm_base_ + record->offset : resolve(*record);
+  }
+}
+
+void* FancyAllocator::resolve(BlockRecord const& block) const {
+  uint32_t const pool = block.pool_code < std::size(pool_of_code_) ? pool_of_code_[block.pool_code] : 0;
+  if (pool) return pools_.at(pool - 1).base + block.offset;
+  log_line("tarsine/src/fa_alloc:3619:block id %d not allocated! mpc = %X", int(&block - blocks_.data()),
+           block.pool_code);
+  return nullptr;
+}
+
+// ---- Main memory at once
+
+void* FancyAllocator::direct_address(BlockRecord& block) {
+  if (!block.direct_address) block.direct_address = chunk_alloc(block.size);
+  return block.direct_address;
+}
+
+// Large blocks that don't fit into the chunk in use get one of their own, so that no chunk is left half
+// empty.
+void* FancyAllocator::chunk_alloc(size_t size) {
+  size = round_up(size, 256);
+  if (chunk_used_ + size > chunk_bytes) {
+    bool const shared = size < chunk_bytes / 4 * 3;
+    char* const chunk = static_cast<char*>(tracked_aligned_alloc(256, shared ? chunk_bytes : size));
+    if (!shared) {
+      chunks_.insert(chunks_.empty() ? chunks_.end() : chunks_.end() - 1, chunk);
+      return chunk;
+    }
+    chunks_.push_back(chunk);
+    chunk_used_ = 0;
+  }
+  char* const block = chunks_.back() + chunk_used_;
+  chunk_used_ += size;
+  return block;
+}
+
+void FancyAllocator::free_chunks() {
+  for (char* chunk : chunks_) tracked_free(chunk);
+  chunks_.clear();
+  chunk_used_ = chunk_bytes;
+}
+
+// ---- Constants
+
+void FancyAllocator::allocate_persistent_blocks(void** blocks, uint32_t n, size_t size, uint32_t,
+                                                uint32_t flags) {
+  auto const count = flags & second_count ? &PersistentBlock::refs_b : &PersistentBlock::refs_a;
+  for (void*& slot : std::span(blocks, n)) {
+    if (!(flags & (release | share)) && (flags & make || !slot)) {
+      PersistentBlock made{.size = checked_size(size), .ordinal = ++persistent_seq_};
+      made.*count = flags & keep_forever ? 0x80000000 : 1;
+      slot = tracked_aligned_alloc(256, round_up(size, 256));
+      persistent_[slot] = made;
+      continue;
+    }
+    auto* const known = persistent_.find(slot);
+    if (!known) {
+      log_line(flags & release ? "tarsine/src/fa_alloc:365:block %p not found in persistent blocks"
+                               : "tarsine/src/fa_alloc:412:block %p not found in persistent blocks",
+               slot);
+    } else if (!(flags & release)) {
+      ++(known->value.*count);
+    } else if (--(known->value.*count), !known->value.refs_a && !known->value.refs_b) {
+      tracked_free(slot);
+      persistent_.erase(slot);
+    }
+  }
+}
+
+// ---- Pools
+
+uint32_t FancyAllocator::add_pool(uint32_t alignment, size_t size, MemoryClass mem_class) {
+  alignment = std::max(alignment, 256u);
+  size = round_up(size, alignment);
+  char* const base = size ? static_cast<char*>(tracked_aligned_alloc(alignment, size)) : nullptr;
+  pools_.push_back({base, size, size, alignment, mem_class});
+  return uint32_t(pools_.size());
+}
+
+void FancyAllocator::clear_pools() {
+  for (PoolRecord const& pool : pools_)
+    if (pool.owned_size) tracked_free(pool.base);
+  pools_.resize(1);
+}
+
+}  // namespace fa
