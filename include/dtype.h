@@ -2,6 +2,8 @@
 #pragma once
 #include <cstdint>
 
+#include "kernels/half.h"
+
 // Persisted, don't change: the codes, and the place and name of the type.
 enum class DType : uint32_t {
   UNKNOWN,
@@ -34,15 +36,19 @@ struct Float16 {
   uint16_t bits = 0;
 
   Float16() = default;
-  explicit Float16(float);  // too large a number becomes infinite
-  explicit operator float() const;
+  explicit Float16(float x) : bits(kernels::float_to_half(x)) {}  // too large a number becomes infinite
+  explicit operator float() const { return kernels::half_to_float(bits); }
+  static Float16 from_bits(uint32_t b) {
+    Float16 x;
+    return x.bits = uint16_t(b), x;
+  }
 
   // +-mantissa * 2^(exponent - 10).
   static Float16 make(int sign, int exponent, int mantissa);
   // Too large a number becomes the largest finite one: how a tensor's elements are written.
-  static Float16 saturated(float);
+  static Float16 saturated(float x) { return from_bits(kernels::float_to_half_saturated(x)); }
   // The largest exponent taken as an ordinary one: no infinities and no NaNs, up to 131008.
-  float to_float_alt() const;
+  float to_float_alt() const { return kernels::half_to_float(bits, true); }
   static Float16 from_float_alt(float);
 
   friend Float16 operator-(Float16);

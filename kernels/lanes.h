@@ -36,7 +36,10 @@ struct encoding {
   float scale = 1;
   int32_t offset = 0;
   float steps_per_unit = 1 / scale;
-  template <class T> float decode(T code) const { return scale * float(code - offset); }
+  template <class T> float decode(T code) const {  // any offset will do
+    if constexpr (sizeof(T) == 4) return scale * (float(code) - float(offset));
+    return scale * float(int32_t(uint32_t(code) - uint32_t(offset)));
+  }
   template <class T> T encode(float real) const {
     return saturate<T>(to_int(real * steps_per_unit + float(offset)));
   }
