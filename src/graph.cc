@@ -18,9 +18,13 @@ GraphStatus Graph::get_status() {
   switch (state_) {
     case construction:
     case preparing:
-    case prepared: return 0;
-    case vtcm_too_small: return 97;
-    case unreadable: return 95;
-    default: return 255;
+    case prepared:
+      return 0;
+    case vtcm_too_small:
+      return 97;
+    case unreadable:
+      return 95;
+    default:
+      return 255;
   }
 }
