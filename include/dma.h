@@ -21,13 +21,14 @@ struct dma_2d {  // rows of `width` bytes
   size_t width, height, dst_stride, src_stride;
 };
 
-// The transfers of a graph. Only the thread that runs the graph may use it.
-class DMA_Manager {
+// Up to `slots` transfers at once, which finish in the order in which they were asked for. A further one
+// waits for the oldest. Only one thread may use it.
+template <uint32_t slots> class DmaRing {
  public:
   using dma_id = uint32_t;
-  DMA_Manager();
-  ~DMA_Manager() { wait_all(); }
-  DMA_Manager(DMA_Manager const&) = delete;
+  DmaRing();
+  ~DmaRing() { wait_all(); }
+  DmaRing(DmaRing const&) = delete;
 
   dma_id do_memcpy(void* dst, void const* src, size_t bytes, uint32_t flags = 0);
   dma_id do_memcpy2d(dma_2d const&, uint32_t flags = 0);  // the last id; next_id() - 1 where nothing moved
@@ -36,28 +37,20 @@ class DMA_Manager {
   dma_id next_id() const { return next_; }
 
  private:
-  static constexpr uint32_t slots = 256;
-  user_dma_descriptor_2d& slot();  // free for the next transfer
-  dma_id submit(user_dma_descriptor_2d&);
+  dma_id submit(dma_2d const&, uint32_t control);  // of one descriptor
 
-  uint32_t next_ = 0;
+  dma_id next_ = 0;
   user_dma_descriptor* tail_;
-  user_dma_descriptor_2d ring_[slots];
+  user_dma_descriptor_2d ring_[slots];  // by the low bits of the id
 };
 
-// The same for any other thread: lives on its stack while it copies.
-class OverlappedDMA {
- public:
-  OverlappedDMA();
-  ~OverlappedDMA() { wait(); }
-  void do_memcpy2d(dma_2d const&);
-  void wait();
+// The transfers of a graph, for the thread that runs it.
+class DMA_Manager : public DmaRing<256> {};
 
- private:
-  static constexpr uint32_t slots = 16;
-  uint32_t issued_ = 0;
-  user_dma_descriptor* tail_;
-  user_dma_descriptor_2d ring_[slots];
+// The same for any other thread: lives on its stack while it copies.
+class OverlappedDMA : public DmaRing<16> {
+ public:
+  void wait() { wait_all(); }
 };
 
 }  // namespace pelk

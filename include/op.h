@@ -71,6 +71,8 @@ class Op : public pelk::Executable {
   virtual uint64_t get_flag_word() const { return 0; }
   // What the operands must be; null for ops that no unit registers.
   virtual pelk::Signature const* signature() const { return nullptr; }
+  // Whether they are so. Whoever reads an op from outside asks, once all references are resolved.
+  virtual bool operands_fit() const;
 
   // Stored graphs name the op's type so.
   virtual char const* true_name() const { return typeid(*this).name(); }
@@ -93,6 +95,9 @@ class Op : public pelk::Executable {
   OpPtr clone(uint64_t new_id, op_clonemode = automatic) const;
   TensorPtr steal_output(uint32_t);
   bool install_output(uint32_t, TensorPtr&&);
+
+ protected:
+  GraphStatus allocate_generic();  // storage for all outputs
 
  private:
   Graph& graph_;
@@ -151,14 +156,15 @@ struct Signature {
   }
   // Whether every operand is of its parameter's class, and none is left over.
   bool accepts(OpIoPtrs const&) const;
-  // The same for an op that was read.
   bool accepts(Op const&) const;
+  bool takes(IoCounts) const;                            // so many operands
+  TensorKind const* kind(uint32_t i, bool input) const;  // of one that it takes
   bool makes_tcm() const;  // an output in fast memory: such an op is never run while the graph is prepared
 };
 
 // ---- Ops with tensors
 
-// All that ops from functions have in common. The derived class holds the operands and says where.
+// All that ops from functions have in common. The derived class holds the operands.
 class TypicalOpUtil : public Op {
  public:
   Tensor const* input(uint32_t i) const { return inputs_[i]; }
@@ -186,7 +192,9 @@ class TypicalOpUtil : public Op {
  protected:
   using Op::Op;
   void create(OpIoPtrs const&);  // takes the inputs, makes the outputs as the signature says
-  void read(Deserializer&);      // the operands of the record, in the number that there is room for
+  void read(Deserializer&);      // throws std::runtime_error for a number of operands that it does not take
+  // Room for as many operands as the op takes: lets inputs_ and outputs_ point to it.
+  virtual void make_room(IoCounts) = 0;
 
   std::span<Tensor const*> inputs_;
   std::span<TensorPtr> outputs_;
@@ -194,11 +202,10 @@ class TypicalOpUtil : public Op {
 
 template <uint32_t NOut, uint32_t NIn> class TypicalOpIoBase : public TypicalOpUtil {
  protected:
-  explicit TypicalOpIoBase(OpIoPtrs const& io) : TypicalOpUtil(io.graph, io.id) { bind(); }
-  TypicalOpIoBase(Graph& g, Deserializer& d) : TypicalOpUtil(g, d) { bind(), read(d); }
+  using TypicalOpUtil::TypicalOpUtil;
+  void make_room(IoCounts) override { inputs_ = in_, outputs_ = out_; }
 
  private:
-  void bind() { inputs_ = in_, outputs_ = out_; }
   std::array<Tensor const*, NIn> in_{};
   std::array<TensorPtr, NOut> out_;
 };
@@ -206,8 +213,11 @@ template <uint32_t NOut, uint32_t NIn> class TypicalOpIoBase : public TypicalOpU
 // Any number of operands, the least of which the signature tells.
 class VariadicOpBase : public TypicalOpUtil {
  protected:
-  explicit VariadicOpBase(OpIoPtrs const&);
-  VariadicOpBase(Graph&, Deserializer&);
+  using TypicalOpUtil::TypicalOpUtil;
+  void make_room(IoCounts n) override {
+    in_.resize(n.inputs), out_.resize(n.outputs);
+    inputs_ = in_, outputs_ = out_;
+  }
 
  private:
   std::vector<Tensor const*> in_;

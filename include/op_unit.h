@@ -79,13 +79,18 @@ template <class... P> struct SignatureOf<int (*)(P...)> {
 template <auto F> class TypicalOp : public SignatureOf<decltype(F)>::Base {
  public:
   using S = SignatureOf<decltype(F)>;
-  explicit TypicalOp(OpIoPtrs const& io) : S::Base(io) { this->create(io); }
-  TypicalOp(Graph& g, Deserializer& d) : S::Base(g, d) {}
+  explicit TypicalOp(OpIoPtrs const& io) : S::Base(io.graph, io.id) { this->create(io); }
+  TypicalOp(Graph& g, Deserializer& d) : S::Base(g, d) { this->read(d); }
   Signature const* signature() const override { return &S::value; }
   GraphStatus execute() const noexcept override {
     try {
       return S::call(*this, F);
     } catch (...) { return 99; }  // the graph's status for exceptions
+  }
+  RunItem compile() const override {
+    if (this->get_flag_word() & null_exec) return {this->no_op_function, nullptr};
+    return {[](void const* op, Graph*) { return static_cast<TypicalOp const*>(op)->TypicalOp::execute(); },
+            this};
   }
 };
 template <auto F> class VariadicOp : public TypicalOp<F> {
