@@ -1,0 +1,162 @@
+#include "include/op.h"
+
+#include "include/fa_alloc.h"
+#include "include/graph.h"
+#include "include/log.h"
+#include "include/op_registry.h"
+
+using pelk::OpIoPtrs;
+
+Op::Op(Graph& g, uint64_t id) : graph_(g) { g.op_ids[this] = id; }
+Op::Op(Graph& g, pelk::Deserializer& d) : Op(g, d.deserialize_uint64()) {}
+
+uint64_t Op::id() const { return graph_.op_ids.at(this); }
+
+void Op::serialize_common(pelk::Serializer& s) const {
+  s.serialize_type(pelk::Serializer::op, get_type_extended(), true_name());
+  s.serialize_uint64(id());
+}
+
+float Op::cost() const {
+  pelk::op_reg_parms const* const known = pelk::op_info_map_lookup(get_type_extended());
+  return known ? known->cost(this) : pelk::cost_function_t().value;
+}
+
+bool Op::operands_fit() const { return !signature() || signature()->accepts(*this); }
+
+GraphStatus Op::allocate_generic() {
+  for (uint32_t i = 0; i < num_inputs_outputs().outputs; ++i)
+    const_cast<Tensor*>(get_input_output(i, false))->allocate_func(*graph_.allocator);
+  return 0;
+}
+
+void Op::enumerate_blocks(pelk::MemBlockEnumerator& e, bool inputs) const {
+  pelk::IoCounts const n = num_inputs_outputs();
+  for (uint32_t i = 0; i < (inputs ? n.inputs : n.outputs); ++i)
+    get_input_output(i, inputs)->enum_memory_blocks(e);
+}
+
+pelk::BlockSet Op::input_output_blocks(bool inputs, int memory_class) const {
+  pelk::BlockSet blocks;
+  pelk::MemBlockEnumToSet into(blocks, memory_class);
+  enumerate_blocks(into, inputs);
+  return blocks;
+}
+
+OpPtr Op::clone(uint64_t new_id, op_clonemode mode) const {
+  if (mode == automatic) mode = get_flag_word() & pelk::null_exec ? without_storage : with_storage;
+  OpIoPtrs const io(graph_, *this, new_id,
+                    mode == without_storage ? OpIoPtrs::same_storage : OpIoPtrs::fresh_storage);
+  pelk::op_reg_parms const* const known = pelk::op_info_map_lookup(get_type_extended());
+  if (failed(io.status) || !known || known->simple) return {};
+  OpPtr copy = known->factory(io, nullptr);
+  if (copy && failed(copy->prepare(io, true))) copy.reset();
+  return copy;
+}
+
+TensorPtr Op::steal_output(uint32_t i) {
+  TensorPtr t;
+  swap_output(i, t);
+  return t;
+}
+
+bool Op::install_output(uint32_t i, TensorPtr&& t) { return t && swap_output(i, t); }
+
+namespace pelk {
+
+void MemBlockEnumToSet::supply_blocks_func(Tensor const*, MemoryClass c, void* const* blocks, uint32_t n) {
+  if (class_ >= 0 && int(c) >= 0 && int(c) != class_) return;
+  for (uint32_t i = 0; i < n; ++i)
+    if (blocks[i] != absent_block) set_.insert(blocks[i]);
+}
+
+// ---- What an op is made from
+
+OpIoPtrs::OpIoPtrs(Graph& g, OpDef const& def) : graph(g), id(def.id.id), status(-1), opdef(&def) {
+  for (OpRef const in : def.inputs) {
+    Graph::Source const from = g.truegraph_source_id(in);
+    Tensor const* const t = g.get_tensor(from.node, from.output);
+    if (!t) {
+      log_line("tarsine/src/graph:5139:Can't find input tensor from node %llX to node %llX",
+               (unsigned long long)in.id, (unsigned long long)id);
+      return;
+    }
+    inputs.push_back(t);
+  }
+  std::vector<Graph::OutNode> nodes;
+  status = g.collect_multi_outputdef(def, nodes);
+  for (Graph::OutNode const& n : nodes) outputs.push_back(n.def);
+  n_outputs = outputs.size();
+}
+
+OpIoPtrs::OpIoPtrs(Graph& g, Op const& source, uint64_t i, clonemode m)
+    : graph(g), id(i), clone_source(&source), mode(m) {
+  IoCounts const n = source.num_inputs_outputs();
+  for (uint32_t k = 0; k < n.inputs; ++k) inputs.push_back(source.get_input_output(k, true));
+  if (std::count(inputs.begin(), inputs.end(), nullptr)) status = -1;
+  n_outputs = n.outputs;
+}
+
+TensorPtr OpIoPtrs::get_output_for_cloned_op(uint32_t i) const {
+  if (mode == stolen) return const_cast<Op*>(clone_source)->steal_output(i);
+  return clone_source->get_input_output(i, false)->reallocate_clone(graph.allocator.get(),
+                                                                    mode == same_storage);
+}
+
+// ---- Constants
+
+ConstWrapperOp::ConstWrapperOp(Graph& g, uint64_t id, Tensor const& constant)
+    : ConstWrapperOp(g, id, constant.shallow_clone_Op(g.allocator.get())) {}
+
+ConstWrapperOp::ConstWrapperOp(Graph& g, uint64_t id, TensorPtr t) : Op(g, id), tensor_(std::move(t)) {}
+
+ConstWrapperOp::ConstWrapperOp(Graph& g, uint64_t id, OutputDef const& d, void const* data) : Op(g, id) {
+  std::unique_ptr<Tensor> const over_data = tensor_generator_lookup<Tensor>::make(this, d, g);
+  if (!over_data) throw std::runtime_error("no tensor for a constant");
+  over_data->set_raw_data_despite_danger(const_cast<void*>(data));
+  tensor_ = over_data->persistent_clone(g.allocator.get(), true);
+}
+
+ConstWrapperOp::ConstWrapperOp(Graph& g, Deserializer& d)
+    : Op(g, d), tensor_(d.deserialize_tensor(this, g)) {}
+
+ConstWrapperOp::~ConstWrapperOp() {
+  if (tensor_ && !tensor_.get_deleter().delete_disabled())
+    tensor_->persistent_decref(graph().allocator.get(), true);
+}
+
+void ConstWrapperOp::serialize(Serializer& s) const {
+  serialize_common(s);
+  tensor_->serialize(s);
+}
+
+namespace {
+template <uint32_t N> std::unique_ptr<Tensor> make_shape(OutputDef const& d) {
+  std::array<uint32_t, N> dims;
+  std::copy_n(d.max_sizes.begin(), N, dims.begin());
+  return std::make_unique<TensorShape<N>>(dims);
+}
+}  // namespace
+
+ShapeWrapperOp::ShapeWrapperOp(Graph& g, uint64_t id, OutputDef const& d) : Op(g, id) {
+  constexpr std::unique_ptr<Tensor> (*make[])(OutputDef const&) = {make_shape<1>, make_shape<2>,
+                                                                   make_shape<3>, make_shape<4>};
+  if (d.rank < 1 || d.rank > 4) throw std::runtime_error("Bad ShapeWrapper");
+  tensor_ = make[d.rank - 1](d);
+}
+
+ShapeWrapperOp::ShapeWrapperOp(Graph& g, Deserializer& d) : Op(g, d), tensor_(d.deserialize_tensor(this, g)) {
+  Tensor const* const t = tensor_.get();
+  if (!is_exactly<TensorShape<4>>(t) && !is_exactly<TensorShape<3>>(t) && !is_exactly<TensorShape<2>>(t) &&
+      !is_exactly<TensorShape<1>>(t))
+    throw std::runtime_error("Bad ShapeWrapper");
+}
+
+void ShapeWrapperOp::serialize(Serializer& s) const {
+  serialize_common(s);
+  tensor_->serialize(s);
+}
+
+GraphStatus MetaOpBase::allocate() { return allocate_generic(); }
+
+}  // namespace pelk
