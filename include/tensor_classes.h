@@ -11,9 +11,9 @@ struct LayoutDef {
   enum Storage : uint8_t { flat, blocked, weights };
   Storage storage;
   uint8_t tile_support;
-  kernels::layout order;       // within a block; of a flat layout, only the element size counts
-  bool front_padding = true;   // whether addresses count it in
-  bool columns_first = false;  // neighbours in the block table are columns, not channels
+  kernels::layout order;      // within a block; of a flat layout, only the element size counts
+  bool front_padding = true;  // whether addresses count it in
+  std::array<uint8_t, 4> nesting = {0, 1, 2, 3};  // the axes of the grid of blocks, the fastest one last
 
   uint32_t element_bytes() const { return order.bytes; }
   uint32_t extent(int axis) const { return storage == flat ? 1 : 1u << order.bits[axis]; }
@@ -21,12 +21,14 @@ struct LayoutDef {
 };
 
 // Weights have the extents filter height, filter width, input depth, output depth. They lie in groups of 4 or
-// 2 inputs by 32 outputs; `packed` ones end with the last group, others are filled up to 32 inputs.
-constexpr LayoutDef weights_def(uint32_t bytes, uint32_t inputs) {
-  uint32_t const group = 4 / bytes;
+// 2 inputs by 32 outputs; `packed` ones end with the last group, others are filled up to 32 inputs. All
+// blocks follow each other in one piece of storage.
+constexpr LayoutDef weights_def(uint32_t bytes, bool packed) {
+  uint32_t const group = 4 / bytes, inputs = packed ? group : 32;
   kernels::layout const order = {
       bytes, {0, 0, uint32_t(std::countr_zero(inputs)), 5}, {0, 0, 32, group}, 1, group};
-  return {LayoutDef::weights, uint8_t(bytes), order};
+  using axes = std::array<uint8_t, 4>;
+  return {LayoutDef::weights, uint8_t(bytes), order, true, packed ? axes{3, 0, 1, 2} : axes{3, 2, 0, 1}};
 }
 
 namespace Ldefs {
@@ -48,10 +50,13 @@ inline constexpr LayoutDef Crouton2x2_8 = blocked_def(kernels::tall_2x2, 1);
 inline constexpr LayoutDef WideCrouton_8 = blocked_def(kernels::wide_8, 1);
 inline constexpr LayoutDef WideCrouton2x2_8 = blocked_def(kernels::wide_2x2, 1);
 inline constexpr LayoutDef WideCrouton_32 = blocked_def(kernels::wide_32, 4);
-inline constexpr LayoutDef R4Depth32_32 = {LayoutDef::blocked, 4, depth32, false, true};
-inline constexpr LayoutDef R4Depth32_32pad = {LayoutDef::blocked, 4, depth32, true, true};
-inline constexpr LayoutDef Weights_8 = weights_def(1, 32), packedWeights_8 = weights_def(1, 4);
-inline constexpr LayoutDef Weights_F16 = weights_def(2, 32), packedWeights_F16 = weights_def(2, 2);
+inline constexpr LayoutDef R4Depth32_32 = {LayoutDef::blocked, 4, depth32, false, {0, 1, 3, 2}};
+inline constexpr LayoutDef R4Depth32_32pad = {LayoutDef::blocked, 4, depth32, true, {0, 1, 3, 2}};
+inline constexpr LayoutDef Weights_8 = weights_def(1, false), packedWeights_8 = weights_def(1, true);
+inline constexpr LayoutDef Weights_F16 = weights_def(2, false), packedWeights_F16 = weights_def(2, true);
+// Of depthwise convolutions: filter rows, 4 bytes for some of their columns, channels, 1.
+inline constexpr LayoutDef dwconvWeights_8 = {
+    LayoutDef::weights, 1, {1, {0, 2, 5, 0}, {0, 0, 4, 0}, 4, 1}, true, {3, 2, 0, 1}};
 
 }  // namespace Ldefs
 
@@ -81,7 +86,7 @@ class LayoutTensor : public RankedTensor<4> {
   }
   uint32_t blocktab_len() const;
   size_t blocktab_blocksize_bytes() const;
-  // Other padding in front. The tensor has no storage afterwards.
+  // Other padding in front, 255 at most. The tensor has no storage afterwards.
   void change_pad(std::array<uint32_t, 4> const& pad, pelk::Allocator&);
 
   float interface_scale() const { return interface_->get_scale(); }
@@ -117,16 +122,23 @@ class LayoutTensor : public RankedTensor<4> {
 
  private:
   bool flat_or_weights() const { return def_.layout.storage != LayoutDef::blocked; }
-  void make_table(Graph&);
+  void take_shape(std::array<uint32_t, 4> const& dims, std::array<uint32_t, 4> const& pad, uint16_t flags);
+  void make_table();
+  kernels::view grid() const;
 
   TensorDef const& def_;
+  Graph& graph_;
   Interface const* interface_;
-  Shape<4> const* shape_;
+  Shape<4> const* shape_ = nullptr;
   void* data_ = nullptr;  // the elements, or the block table, which lives in the graph's crate
+
+  friend void share_storage(LayoutTensor&, LayoutTensor const&, coords);
 };
 
-// Out's elements are from now on those of `in`: the data pointer, or the block table with its padding.
-void share_storage(LayoutTensor& out, LayoutTensor const& in);
+// Out's elements are from now on those of `in`, an equal class, from `start` on. A tensor in blocks takes the
+// padding that this needs; a flat one has to follow its new data without gaps, and may start elsewhere only
+// once addresses are known.
+void share_storage(LayoutTensor& out, LayoutTensor const& in, coords start = {});
 
 template <class Tdef> class ConcreteTensor final : public LayoutTensor {
  public:
@@ -204,6 +216,7 @@ struct WeightsF16_TCM : in_tcm<DType::Float16, Ldefs::Weights_F16> {};
 struct pkWeightsF16 : of<DType::Float16, Ldefs::packedWeights_F16> {};
 struct pkWeightsF16_TCM : in_tcm<DType::Float16, Ldefs::packedWeights_F16> {};
 struct UWeights : of<DType::QUint8, Ldefs::Weights_8> {};
+struct dwUWeights : of<DType::QUint8, Ldefs::dwconvWeights_8> {};
 }  // namespace Tdefs
 
 // The classes as op code names them: using namespace cls.
@@ -266,6 +279,7 @@ using WeightsF16_TCM = ConcreteTensor<Tdefs::WeightsF16_TCM>;
 using pkWeightsF16 = ConcreteTensor<Tdefs::pkWeightsF16>;
 using pkWeightsF16_TCM = ConcreteTensor<Tdefs::pkWeightsF16_TCM>;
 using UWeights = ConcreteTensor<Tdefs::UWeights>;
+using dwUWeights = ConcreteTensor<Tdefs::dwUWeights>;
 }  // namespace cls
 
 namespace pelk {

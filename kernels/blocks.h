@@ -47,14 +47,21 @@ struct view {
   coords first = {};            // where element (0, 0, 0, 0) lies in the blocks: the front padding
   coords every = {1, 1, 1, 1};  // distance of neighbours: 0 repeats one element, -1u runs backwards
 
-  template <class T> T* at(coords c) const {
+  struct place {
+    size_t block, element;  // the table entry, and the place within its block
+  };
+  place find(coords c) const {
     size_t block = 0;
     for (int i = 0; i < 4; ++i) {
       c[i] = first[i] + c[i] * every[i];
       block += size_t(c[i] >> order.bits[i]) * entry[i];
       c[i] &= (1u << order.bits[i]) - 1;
     }
-    return reinterpret_cast<T*>(static_cast<char*>(blocks[block]) + order.at(c) * order.bytes);
+    return {block, order.at(c)};
+  }
+  template <class T> T* at(coords c) const {
+    auto const [block, element] = find(c);
+    return reinterpret_cast<T*>(static_cast<char*>(blocks[block]) + element * order.bytes);
   }
 };
 
