@@ -1,0 +1,243 @@
+#include "include/tensor_classes.h"
+
+#include <cstring>
+
+#include "include/crate.h"
+
+using kernels::view;
+
+namespace {
+
+uint64_t product(std::array<uint32_t, 4> const& extents) {
+  uint64_t n = 1;
+  for (uint32_t const x : extents)
+    if (__builtin_mul_overflow(n, uint64_t(x), &n)) return ~uint64_t(0);
+  return n;
+}
+
+// The storage that a shape describes must exist for the layout, and hold all elements.
+void check(LayoutDef const& layout, Shape<4> const& s) {
+  bool sound = product(s.max_dims) < (uint64_t(1) << 32) / layout.order.bytes;
+  for (int i = 0; i < 4; ++i) {
+    uint64_t const end = uint64_t(s.dims[i]) + (layout.front_padding ? s.pad[i] : 0);
+    sound &= end <= s.max_dims[i] && s.max_dims[i] % layout.extent(i) == 0;
+  }
+  if (!sound) throw std::runtime_error("bad tensor shape");
+}
+
+}  // namespace
+
+void LayoutTensor::take_shape(std::array<uint32_t, 4> const& dims, std::array<uint32_t, 4> const& pad,
+                              uint16_t flags) {
+  Shape<4> s{flags, 0, dims};
+  for (int i = 0; i < 4; ++i) {
+    s.pad[i] = uint8_t(pad[i]);
+    uint64_t const last = def_.layout.extent(i) - 1;
+    uint64_t const end = (uint64_t(dims[i]) + (def_.layout.front_padding ? s.pad[i] : 0) + last) & ~last;
+    s.max_dims[i] = uint32_t(std::min<uint64_t>(end, UINT32_MAX));
+  }
+  check(def_.layout, s);
+  shape_ = Shape<4>::canonical_shape(graph_, s);
+}
+
+void LayoutTensor::make_table() {
+  if (uint32_t const n = blocktab_len(); !flat_or_weights())
+    data_ = n ? pelk::graph_crate(graph_).bytes(n * sizeof(void*), alignof(void*)) : nullptr;
+}
+
+LayoutTensor::LayoutTensor(TensorDef const& def, OutputDef const& d, Graph& g)
+    : def_(def), graph_(g), interface_(pelk::make_interface(g, def.dtype, d)) {
+  take_shape({d.max_sizes[0], d.max_sizes[1], d.max_sizes[2], d.max_sizes[3]}, {}, 0);
+  make_table();
+}
+
+LayoutTensor::LayoutTensor(TensorDef const& def, Op const* producer, pelk::Deserializer& d)
+    : RankedTensor<4>(producer, d),
+      def_(def),
+      graph_(*d.graph),
+      interface_(pelk::read_interface(d, def.dtype)),
+      shape_(Shape<4>::deserialize(d)) {
+  check(def.layout, *shape_);
+  constexpr size_t blocks_per_word = 255;  // at most
+  if (blocktab_len() / blocks_per_word > d.remaining() / 4) throw std::runtime_error("bad tensor shape");
+  make_table();
+  d.allocator->deserialize_blocks(d, blocktab_ptr(), blocktab_blocksize_bytes(), blocktab_len());
+  if (flat_or_weights() && data_ == pelk::absent_block) throw std::runtime_error("tensor without storage");
+  d.simple_deserialize();  // the end mark, whatever it is
+}
+
+LayoutTensor::LayoutTensor(LayoutTensor const& from, pelk::Allocator*)
+    : def_(from.def_), graph_(from.graph_), interface_(from.interface_), shape_(from.shape_) {
+  make_table();
+  std::copy_n(from.blocktab_ptr(), blocktab_len(), blocktab_ptr());
+}
+
+// ---- Storage
+
+size_t LayoutTensor::total_storage_elements() const { return product(shape_->max_dims); }
+size_t LayoutTensor::total_storage_bytes() const {
+  return total_storage_elements() * def_.layout.order.bytes;
+}
+
+uint32_t LayoutTensor::blocktab_len() const {
+  return flat_or_weights() ? 1 : uint32_t(total_storage_bytes() / def_.layout.block_bytes());
+}
+size_t LayoutTensor::blocktab_blocksize_bytes() const {
+  return flat_or_weights() ? total_storage_bytes() : def_.layout.block_bytes();
+}
+
+void LayoutTensor::change_pad(std::array<uint32_t, 4> const& pad, pelk::Allocator&) {
+  uint32_t const room = blocktab_len();
+  take_shape(shape_->dims, pad, shape_->flags);
+  if (blocktab_len() > room)
+    make_table();
+  else
+    std::fill_n(blocktab_ptr(), blocktab_len(), nullptr);
+}
+
+void LayoutTensor::allocate_func(pelk::Allocator& a, uint32_t flags) {
+  // Whole blocks, and whole cache lines for the kernels.
+  size_t const size = blocktab_blocksize_bytes(), alignment = flat_or_weights() ? 128 : size;
+  a.allocate_n(blocktab_ptr(), blocktab_len(), size, uint32_t(alignment), def_.memory, flags);
+}
+
+void LayoutTensor::enum_memory_blocks(pelk::MemBlockEnumerator& e) const {
+  e.supply_blocks_func(this, def_.memory, blocktab_ptr(), blocktab_len());
+}
+
+void share_storage(LayoutTensor& out, LayoutTensor const& in, coords start) {
+  view const from = in.grid();
+  if (out.flat_or_weights()) {
+    size_t const skipped = from.find(start).element * from.order.bytes;
+    if (skipped + out.total_storage_bytes() > in.total_storage_bytes())
+      throw std::out_of_range("share_storage");
+    out.data_ = skipped ? static_cast<char*>(in.data_) + skipped : in.data_;
+    return;
+  }
+  LayoutDef const& layout = out.def_.layout;
+  coords first_block, pad;  // where `start` lies in the grid of `in`, and within its block
+  for (int i = 0; i < 4; ++i) {
+    if (uint64_t(start[i]) + out.dim(i) > in.dim(i)) throw std::out_of_range("share_storage");
+    first_block[i] = (from.first[i] + start[i]) / layout.extent(i);
+    pad[i] = (from.first[i] + start[i]) % layout.extent(i);
+  }
+  out.take_shape(out.shape_->dims, pad, out.shape_->flags);
+  out.make_table();
+  view const to = out.grid();
+  coords blocks, at;
+  for (int i = 0; i < 4; ++i) blocks[i] = out.shape_->max_dims[i] / layout.extent(i);
+  auto const entry = [](view const& v, coords c) {
+    return c[0] * v.entry[0] + c[1] * v.entry[1] + c[2] * v.entry[2] + c[3] * v.entry[3];
+  };
+  size_t const skipped = entry(from, first_block);
+  for (at[0] = 0; at[0] < blocks[0]; ++at[0])
+    for (at[1] = 0; at[1] < blocks[1]; ++at[1])
+      for (at[2] = 0; at[2] < blocks[2]; ++at[2])
+        for (at[3] = 0; at[3] < blocks[3]; ++at[3])
+          out.blocktab_ptr()[entry(to, at)] = in.blocktab_ptr()[skipped + entry(from, at)];
+}
+
+// ---- Elements
+
+// Where elements lie, for every layout. The blocks of weights follow each other, without a table.
+view LayoutTensor::grid() const {
+  LayoutDef const& layout = def_.layout;
+  std::array<uint32_t, 4> const& stored = shape_->max_dims;
+  if (layout.storage == LayoutDef::flat) {
+    view v = kernels::flat(blocktab_ptr(), layout.order.bytes, stored);
+    v.size = shape_->dims;
+    return v;
+  }
+  view v{blocktab_ptr(), layout.order, shape_->dims};
+  uint32_t step = 1;
+  for (int i = 3; i >= 0; --i) {
+    int const axis = layout.nesting[i];
+    v.entry[axis] = step;
+    step *= stored[axis] >> layout.order.bits[axis];
+  }
+  if (layout.front_padding) std::copy_n(shape_->pad.begin(), 4, v.first.begin());
+  return v;
+}
+
+view LayoutTensor::elements() const { return def_.layout.storage == LayoutDef::weights ? view{} : grid(); }
+
+namespace {
+
+void* address(view const& v, LayoutDef const& layout, coords c) {
+  if (layout.storage != LayoutDef::weights) return v.at<void>(c);
+  auto const [block, element] = v.find(c);
+  return static_cast<char*>(v.blocks[0]) + block * layout.block_bytes() + element * layout.order.bytes;
+}
+
+}  // namespace
+
+void* LayoutTensor::element_addr(uint32_t const* c) const {
+  return address(grid(), def_.layout, {c[0], c[1], c[2], c[3]});
+}
+
+uint64_t LayoutTensor::get_checksum() const {
+  view const v = grid();
+  if (empty(v)) return 0;
+  uint32_t const bytes = def_.layout.order.bytes;
+  auto const element = [&](coords c) {
+    uint32_t bits = 0;
+    return std::memcpy(&bits, address(v, def_.layout, c), bytes), bits;
+  };
+  uint32_t const first = element({});
+  uint64_t sum = 0;
+  coords c;
+  for (c[0] = 0; c[0] < v.size[0]; ++c[0])
+    for (c[1] = 0; c[1] < v.size[1]; ++c[1])
+      for (c[2] = 0; c[2] < v.size[2]; ++c[2])
+        for (c[3] = 0; c[3] < v.size[3]; ++c[3]) {
+          uint32_t const bits = element(c) ^ first;
+          sum = pelk::checksum_bytes(sum, reinterpret_cast<uint8_t const*>(&bits), bytes);
+        }
+  return sum ^ first;
+}
+
+uint32_t LayoutTensor::find_content_hash() const {
+  bool const is_float = def_.dtype == DType::Float32 || def_.dtype == DType::Float16;
+  uint32_t h = uint32_t(def_.dtype) * 0x107301 ^ interface_->interface_hash();
+  h = build_hash(shape_->dims, h);
+  if (def_.layout.front_padding) h = build_hash(shape_->max_dims, h);
+  if (flat_or_weights()) return content_hash_data(data_, total_storage_bytes(), is_float) ^ h * 0x223131;
+  return content_hash_data_indirect(h, blocktab_ptr(), blocktab_len(), blocktab_blocksize_bytes(), is_float);
+}
+
+int LayoutTensor::compare_sametype(Tensor const* with) const {
+  LayoutTensor const& other = static_cast<LayoutTensor const&>(*with);
+  if (uint32_t const d = uint32_t(interface_offset()) - uint32_t(other.interface_offset())) return int(d);
+  float const scale = interface_scale(), other_scale = other.interface_scale();
+  if (!(scale == other_scale)) return other_scale > scale ? -1 : 1;
+  if (shape_->dims != other.shape_->dims) return shape_->dims < other.shape_->dims ? -1 : 1;
+  if (shape_->max_dims != other.shape_->max_dims) return shape_->max_dims < other.shape_->max_dims ? -1 : 1;
+  size_t const bytes = blocktab_blocksize_bytes();
+  for (uint32_t i = 0; i < blocktab_len() && bytes; ++i)
+    if (int const r = std::memcmp(blocktab_ptr()[i], other.blocktab_ptr()[i], bytes)) return r;
+  return 0;
+}
+
+// ---- Records and copies
+
+void LayoutTensor::serialize(pelk::Serializer& s) const {
+  Tensor::serialize(s);
+  interface_->serialize(s);
+  shape_->serialize(s);
+  s.allocator->serialize_blocks(s, blocktab_ptr(), blocktab_blocksize_bytes(), blocktab_len());
+  s.simple_serialize(0x1337BEEFu);
+}
+
+void** LayoutTensor::clone_util(pelk::Allocator* a, std::unique_ptr<Tensor>* copy,
+                                tensor_blockinfo* info) const {
+  LayoutTensor* made = nullptr;
+  if (copy) {
+    *copy = clone(a);
+    made = static_cast<LayoutTensor*>(copy->get());
+  }
+  if (info)
+    *info = {blocktab_ptr(), made ? &made->shape_ : const_cast<Shape<4> const**>(&shape_),
+             blocktab_len(), blocktab_blocksize_bytes(),
+             def_.dtype,     def_.memory};
+  return made ? made->blocktab_ptr() : nullptr;
+}
