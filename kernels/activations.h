@@ -1,0 +1,83 @@
+// Functions of single elements, as lanes for `each` and `run`; parameters of one channel each are operands:
+//
+//   each(out, table_lookup(table), in);
+//   each(out, batchnorm_w1<uint8_t>{scale}, in, weights, biases);
+//
+// Parameters may come from a file: any value is safe, one out of its range gives codes without meaning.
+#pragma once
+#include "kernels/lanes.h"
+
+namespace kernels {
+
+// Where a stored table of 256 codes keeps the entry of a code.
+constexpr uint8_t lut_index(uint8_t code) { return (code & 128) | (code << 1 & 126) | (code >> 6 & 1); }
+
+inline tabulated table_lookup(uint8_t const* stored) {
+  return tabulated([=](uint8_t code) { return stored[lut_index(code)]; });
+}
+
+// Codes above zero_in are scaled by the multiplier `above` / 2^31 * 2^above_shift, those below also by their
+// channel's slope. The fields are stored in this order: don't change it.
+struct prelu_u8 {
+  int32_t above, below, above_shift, below_shift, zero_in, zero_out, zero_slope;
+
+  uint8_t operator()(uint8_t x, uint8_t slope) const {
+    int const up = x - uint8_t(zero_in), down = up * (slope - uint8_t(zero_slope));
+    int const d = up < 0 ? shifted(down, below_shift) : shifted(up, above_shift);
+    int64_t const scaled = (int64_t(d) * (up < 0 ? below : above) + (1 << 30)) >> 31;
+    return saturate<uint8_t>(scaled + zero_out);
+  }
+  // Up, or down for a negative shift. After 14 places up, all but 0 saturates anyway.
+  static int shifted(int x, int by) { return (x >> std::clamp(-by, 0, 31)) * (1 << std::clamp(by, 0, 14)); }
+};
+
+// The low half of `scales` is the factor of codes above zero_in, the high half that of codes below, which is
+// signed and counts downwards; both are over 2^shift.
+struct prelu_u16 {
+  int32_t shift;
+  uint16_t zero_in, zero_out;
+
+  uint16_t operator()(uint16_t x, uint32_t scales) const {
+    int const by = std::clamp(shift, 0, 15), d = x - zero_in;
+    int const factor = d < 0 ? -int16_t(scales >> 16) : int(scales & 0xFFFF);
+    uint32_t const product = uint32_t(d) * uint32_t(factor) + (1u << by >> 1);  // signed only below zero_in
+    int const up = int(std::min(product >> by, 0x10000u)), down = int32_t(product) >> by;
+    return saturate<uint16_t>((d < 0 ? down : up) + zero_out);
+  }
+};
+
+// (x * weight + bias) * scale
+template <class T> class batchnorm_w1 {
+ public:
+  explicit batchnorm_w1(scaling const& scale)
+      : factor_(std::min<int64_t>(int64_t(scale.multiplier) << scale.left, INT32_MAX)),
+        shift_(std::min(scale.right, 46) + 15),
+        start_((1 << 14) + (scale.right ? int64_t(1) << (shift_ - 1) : 0)) {}
+
+  T operator()(T x, int16_t weight, int32_t bias) const {
+    int32_t const sum = uint32_t(x * weight) + uint32_t(bias);
+    return saturate<T>((int64_t(sum) * factor_ + start_) >> shift_);
+  }
+
+ private:
+  int32_t factor_;
+  int shift_;
+  int64_t start_;  // rounds, first to the units of `factor_`
+};
+
+// x / scale + offset. The quotient has the 11 significant bits of half precision before it is rounded to an
+// integer, ties up.
+struct quantize_f_to_b {
+  float steps_per_unit;
+  int32_t offset;
+  quantize_f_to_b(float scale, int32_t offset) : steps_per_unit(1 / scale), offset(offset) {}
+
+  uint8_t operator()(float x) const {
+    uint32_t const bits = std::bit_cast<uint32_t>(x * steps_per_unit), sign = bits & 0x80000000;
+    uint32_t const size = std::min(bits ^ sign, std::bit_cast<uint32_t>(0x1p15f));  // NaN and infinity, too
+    uint32_t const half = (size + 0xFFF + (size >> 13 & 1)) & ~0x1FFFu;
+    return saturate<uint8_t>(int32_t(std::floor(std::bit_cast<float>(half | sign) + 0.5f)) + offset);
+  }
+};
+
+}  // namespace kernels

@@ -1,0 +1,137 @@
+// Arithmetic on the codes of quantized images, as lanes for `each` and `run`.
+//
+//   each(out, elementwise_add_u8{scale_a, scale_b, {offset, shift}}, a, b);
+//
+// All is fixed-point, with factors that were worked out when the network was prepared. They may come from a
+// file: any value is safe, one out of its range only gives codes without meaning.
+#pragma once
+#include <cstdlib>
+
+#include "kernels/dot.h"
+#include "kernels/lanes.h"
+
+namespace kernels {
+
+// How most of it ends: (x + offset) / 2^shift, rounded to the nearest integer. The shift is 15 at most.
+struct last_shift {
+  int by;
+  int32_t addend;
+  last_shift(int32_t offset, int shift)
+      : by(std::clamp(shift, 0, 15)), addend(int32_t(uint32_t(offset) + (1u << by >> 1))) {}
+  int32_t operator()(int32_t x) const { return int32_t(uint32_t(x) + uint32_t(addend)) >> by; }
+};
+
+// (a * scale_a + b * scale_b) / 256, then the last shift. For a difference, scale_b is negative.
+struct elementwise_add_u8 {
+  int16_t scale_a, scale_b;
+  last_shift last;
+
+  uint8_t operator()(uint8_t a, uint8_t b) const {
+    return saturate<uint8_t>(last((a * scale_a + b * scale_b) >> 8));
+  }
+#ifdef __AVX512BW__
+  u8x64 wide(u8x64 a, u8x64 b) const {  // one shift does both divisions
+    i32x16 const start = i32x16{} + std::clamp(last.addend, -1 << 20, 1 << 20) * 256;
+    i32x16 const scales = i32x16{} + (scale_b * 65536 | uint16_t(scale_a));
+    auto const sum = [=, by = last.by + 8](__m512i ab) {
+      return __m512i(dot2(start, i16x32(ab), i16x32(scales)) >> by);
+    };
+    auto const sums = [=, none = __m512i{}](__m512i ab) {
+      return _mm512_packs_epi32(sum(_mm512_unpacklo_epi8(ab, none)), sum(_mm512_unpackhi_epi8(ab, none)));
+    };
+    __m512i const low = _mm512_unpacklo_epi8(__m512i(a), __m512i(b));
+    __m512i const high = _mm512_unpackhi_epi8(__m512i(a), __m512i(b));
+    return u8x64(_mm512_packus_epi16(sums(low), sums(high)));
+  }
+#endif
+};
+
+// (a * scale_a + b * scale_b) / 2, then the last shift. For a difference, `flip` is 0xFFFF: b counts down.
+struct elementwise_add_u16 {
+  uint16_t scale_a, scale_b, flip;
+  last_shift last;
+
+  uint16_t operator()(uint16_t a, uint16_t b) const {
+    int32_t const sum = (uint32_t(a) * scale_a + uint32_t(b ^ flip) * scale_b) >> 1;
+    int32_t const most = INT32_MAX - std::max(last.addend, 0);  // gives 65535, as more would
+    return saturate<uint16_t>(last(std::min(sum, most)));
+  }
+};
+
+// (a * b - a * zero_b - b * zero_a + centre) * multiplier / 2^15, then the last shift. The centre keeps the
+// product within 16 bits. `half` rounds ties up; one less, down.
+struct elementwise_mul_u8 {
+  int16_t multiplier, centre;
+  uint8_t zero_a, zero_b;
+  last_shift last;
+  int half = 1 << 14;
+
+  uint8_t operator()(uint8_t a, uint8_t b) const {
+    int const product = int16_t(a * b - a * zero_b - b * zero_a + centre);
+    return saturate<uint8_t>(last((product * multiplier + half) >> 15));
+  }
+};
+
+// The same with a multiplier over 2^31, and a last shift of 3.
+struct elementwise_mul_u16 {
+  int32_t multiplier, centre;
+  uint16_t zero_a, zero_b;
+  int32_t offset;
+
+  uint16_t operator()(uint16_t a, uint16_t b) const {
+    int32_t const product = uint32_t(a) * b - uint32_t(a) * zero_b - uint32_t(b) * zero_a + centre;
+    int64_t const scaled = (int64_t(product) * multiplier + (1 << 30)) >> 31;
+    return saturate<uint16_t>((scaled + offset + 4) >> 3);
+  }
+};
+
+// ratio * (a - zero_a) / (b - zero_b) + zero_out, rounded. A division by zero gives 255, or 0 for a negative
+// dividend.
+//
+// Dividend and divisor are normalized to 15 bits, so that a quotient is a product and a shift. Both depend on
+// one code only and come from tables; a divisor's reciprocal is interpolated between 32 points.
+class q_div_b {
+ public:
+  q_div_b(float ratio, int zero_a, int zero_b, int zero_out)
+      : zero_b_(uint8_t(zero_b)), twice_zero_out_(int16_t(2 * zero_out)) {
+    auto const [mantissa, exponent] = fixed_of(ratio);
+    for (int code = 0; code < 256; ++code) {
+      int const a = code - uint8_t(zero_a), b = code - zero_b_;
+      dividend_[code] = scaled(a, mantissa);
+      dividend_[code + 256] = scaled(-a, mantissa);
+      divisor_[code] = reciprocal(std::abs(b), exponent - 12);
+    }
+  }
+  uint8_t operator()(uint8_t a, uint8_t b) const {
+    int const n = dividend_[a + (b < zero_b_ ? 256 : 0)], d = divisor_[b];
+    int const quotient = ((n >> 8) * (d >> 8) + (1 << 14)) >> 15, up = (d & 255) - (n & 255);
+    int const shifted = (quotient >> std::clamp(-up, 0, 15)) * (1 << std::clamp(up, 0, 16));
+    int const most = n < 0 ? -32768 : 32767, halves = up < -15 ? 0 : d < 256 ? most : shifted;
+    return saturate<uint8_t>((halves + twice_zero_out_ + 1) >> 1);
+  }
+
+ private:
+  // A mantissa in the upper 24 bits, the shift that normalized it, plus 64, in the lower 8.
+  static int pack(int mantissa, int shift) { return mantissa * 256 + std::clamp(shift, -64, 64) + 64; }
+  static int room(int x) { return __builtin_clrsb(x) - 16; }  // the shift that makes it 15 bits long
+  static int scaled(int x, int mantissa) {
+    return pack(((x * (1 << room(x))) * mantissa + (1 << 14)) >> 15, room(x));
+  }
+  static int reciprocal(int x, int exponent) {
+    int const normal = x << room(x), point = normal >> 9, beyond = normal & 511;
+    if (x == 0) return pack(0, room(x) + exponent);
+    int const slope = (1 << 25) / (point * (point + 1));
+    return pack((1 << 19) / point - ((slope * beyond + (1 << 14)) >> 15), room(x) + exponent);
+  }
+
+  int zero_b_, twice_zero_out_;
+  int dividend_[512], divisor_[256];  // the second half is for divisors below zero
+};
+
+// Between 8 and 16 bits, with the same codes or 256 steps for one.
+inline constexpr auto convert_same_quant_h = [](uint8_t code) -> uint16_t { return code; };
+inline constexpr auto convert_same_quant_b = [](uint16_t code) { return saturate<uint8_t>(code); };
+inline constexpr auto convert_256_h = [](uint8_t code) -> uint16_t { return code << 8; };
+inline constexpr auto convert_256_b = [](uint16_t code) { return saturate<uint8_t>((code + 128) >> 8); };
+
+}  // namespace kernels

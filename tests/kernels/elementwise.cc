@@ -1,0 +1,131 @@
+#include "kernels/elementwise.h"
+
+#include "kernels/each.h"
+#include "kernels/qs_mult.h"
+#include "tests/support/images.h"
+
+using namespace kernels;
+using namespace test;
+
+namespace {
+
+// Calls f(a, b) for all pairs of codes.
+template <class F> void each_pair(F f) {
+  for (int a = 0; a < 256; ++a)
+    for (int b = 0; b < 256; ++b) ASSERT_NO_FATAL_FAILURE(f(a, b)) << a << ", " << b;
+}
+
+TEST(Elementwise, AddsAndSubtracts) {
+  // Steps of 0.05 and 0.1 into 0.2, zeros at 128, 100 and 120.
+  elementwise_add_u8 const sum = {4096, 8192, {2432, 6}}, difference = {4096, -8192, {8832, 6}};
+  elementwise_add_u8 const same_codes = {4096, 4096, {-16 * 100, 4}};
+  each_pair([&](int a, int b) {
+    double const x = (a - 128) * 0.25, y = (b - 100) * 0.5;
+    ASSERT_NEAR(sum(a, b), std::clamp(x + y + 120, 0., 255.), 0.51);
+    ASSERT_NEAR(difference(a, b), std::clamp(x - y + 120, 0., 255.), 0.51);
+    ASSERT_EQ(same_codes(a, b), std::clamp(a + b - 100, 0, 255));
+  });
+}
+
+TEST(Elementwise, AddsManyAtOnce) {
+  std::vector<uint8_t> a(1000), b(1000), out(1000);
+  for (int i = 0; i < 1000; ++i) {
+    for (uint8_t& x : a) x = random_number();
+    for (uint8_t& x : b) x = random_number();
+    int16_t const scale_a = random_number(), scale_b = random_number();
+    elementwise_add_u8 const f = {scale_a, scale_b, {int(up_to(200000)) - 100000, int(up_to(7))}};
+    size_t const n = up_to(999);
+    out[n] = 99;
+    run(f, n, out.data(), a.data(), b.data());
+    for (size_t k = 0; k < n; ++k) ASSERT_EQ(out[k], f(a[k], b[k]));
+    ASSERT_EQ(out[n], 99);
+  }
+}
+
+TEST(Elementwise, AddsAndSubtracts16Bits) {
+  // Steps of 0.001 and 0.002 into 0.004, zeros at 32768, 30000 and 32768.
+  elementwise_add_u16 const sum = {8192, 16384, 0, {156893184, 14}};
+  elementwise_add_u16 const difference = {8192, 16384, 0xFFFF, {111550464, 14}};
+  EXPECT_EQ(sum(33768, 30500), 33268);
+  EXPECT_EQ(difference(33768, 30500), 32768);
+  elementwise_add_u16 const far = {32767, 32767, 0, {INT32_MAX - 20000, 15}};
+  EXPECT_EQ(far(65535, 65535), 65535) << "saturates instead of wrapping";
+}
+
+TEST(Elementwise, Multiplies) {
+  // Steps of 0.05 and 0.1 into 0.02, zeros at 128, 100 and 10.
+  elementwise_mul_u8 const f = {16384, 12800, 128, 100, {20, 1}};
+  each_pair([&](int a, int b) {
+    int const product = (a - 128) * (b - 100);
+    ASSERT_NEAR(f(a, b), std::clamp(product * 0.25 + 10, 0., 255.), 0.76);
+  });
+  elementwise_mul_u8 const by_one = {32767, 0, 0, 0, {0, 0}};
+  EXPECT_EQ(by_one(101, 1), 101);
+  EXPECT_EQ(by_one(255, 255), 0) << "products beyond 16 bits wrap";
+  elementwise_mul_u8 half = {16384, 0, 0, 0, {0, 0}};
+  EXPECT_EQ(half(3, 1), 2);
+  half.half -= 1;
+  EXPECT_EQ(half(3, 1), 1);
+
+  // 0.25 * (a - 1000) * (b - 2000) / 2^14 + 500
+  elementwise_mul_u16 const wide = {1 << 18, 2000000, 1000, 2000, 8 * 500};
+  EXPECT_EQ(wide(9192, 10192), 500 + 1024);
+  EXPECT_EQ(wide(0, 65535), 0);
+}
+
+TEST(Elementwise, Divides) {
+  q_div_b const plain(1, 0, 0, 0), other(0.5f, 100, 50, 128);
+  each_pair([&](int a, int b) {
+    ASSERT_EQ(plain(a, b), b ? std::min(255, (2 * a + b) / (2 * b)) : 255);
+    if (b == 50) return;
+    ASSERT_NEAR(other(a, b), std::clamp(0.5 * (a - 100) / (b - 50) + 128, 0., 255.), 0.51);
+  });
+  EXPECT_EQ(other(100, 50), 255);
+  EXPECT_EQ(other(99, 50), 0);
+}
+
+TEST(Elementwise, ConvertsBetweenWidths) {
+  image const in(&tall_16, 2, {1, 9, 9, 40}, {0, 1, 1, 0});
+  image out(&tall_8, 1, {1, 9, 9, 40});
+  expect_same<uint8_t>(
+      out, out.elements, [&] { each(out.elements, convert_256_b, in.elements); },
+      [&](coords c) { return std::min(255, (*in.elements.at<uint16_t>(c) + 128) / 256); });
+}
+
+TEST(QsMult, MultipliesFractions) {
+  each_pair([](int a, int b) {
+    double const x = (a - 128) / 128., y = (b - 128) / 128., u = a / 256., v = b / 256.;
+    auto const rounded = [](double x) { return std::min(std::floor(x + 0.5), 255.); };
+    ASSERT_EQ((QsMult<true, true>()(a, b)), rounded(x * y * 128 + 128));
+    ASSERT_EQ((QsMult<true, false>()(a, b)), rounded(x * v * 128 + 128));
+    ASSERT_EQ((QsMult<false, true>()(a, b)), rounded(u * y * 128 + 128));
+    ASSERT_EQ((QsMult<false, false>()(a, b)), rounded(u * v * 256));
+  });
+}
+
+TEST(QsMult, AddsTheProductsOfNeighbouringChannels) {
+  coords const size = {2, 9, 10, 40}, front = {0, 3, 2, 0};
+  image const a(&tall_8, 1, size, front), b(&tall_8, 1, size, front), c(&tall_8, 1, size);
+  image out(&tall_8, 1, size, front);
+  auto const code = [](image const& from, coords c) { return int(*from.elements.at<uint8_t>(c)); };
+  auto const check = [&](auto f, auto product, int half, int bits, int offset, auto... in) {
+    expect_same<uint8_t>(
+        out, out.elements, [&] { each(channel_pairs(out.elements), f, channel_pairs(in->elements)...); },
+        [&](coords at) {
+          int sum = product(code(a, at), code(b, at));
+          if (at[3] % 2 == 0) { ++at[3], sum += product(code(a, at), code(b, at)), --at[3]; }
+          int const scaled = (sum + half) >> bits;
+          if (sizeof...(in) == 3) return saturate<uint8_t>(std::clamp(scaled, -128, 127) + code(c, at));
+          return saturate<uint8_t>(scaled + offset);
+        });
+  };
+  auto const s_s = [](int a, int b) { return (a - 128) * (b - 128); };
+  auto const s_u = [](int a, int b) { return (a - 128) * b; };
+  auto const u_u = [](int a, int b) { return a * b; };
+  check(QsMultAdd_2<true, true>(), s_s, 64, 7, 128, &a, &b);
+  check(QsMultAdd_2<true, false>(), s_u, 128, 8, 128, &a, &b);
+  check(QsMultAdd_2<false, false>(), u_u, 128, 8, 0, &a, &b);
+  check(QsMultAdd_2_tnt(), s_u, 128, 8, 0, &a, &b, &c);
+}
+
+}  // namespace
