@@ -101,6 +101,9 @@ struct DTypeScaleOff {
 
 namespace pelk {
 
+// The one of a type without scale and offset.
+template <class I> inline constexpr I plain_interface;
+
 // The interface of an element type with the scale and offset of `d`; equal ones are one object per graph.
 Interface const* make_interface(Graph&, DType, OutputDef const& d);
 // Reads what `serialize` wrote for this type. Throws std::runtime_error where something else stands there.

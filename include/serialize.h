@@ -7,6 +7,7 @@
 #include <bit>
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 #include <memory>
 #include <span>
 #include <stdexcept>
@@ -80,8 +81,8 @@ class Serializer : public DeSerError {
   // A tensor's number, or 0x80000000 | its newest forward reference.
   minObj::hashmap<Tensor const*, uint32_t, false> numbers_;
   std::vector<uint32_t> chain_;  // of a forward reference: the one before it of the same tensor
-  int32_t free_ = -1;            // released ones, through the same chain
-  uint32_t written_ = 0, handed_out_ = 0, released_ = 0;
+  uint32_t free_ = ~0u;          // the newest that is resolved, and through the same chain the others
+  uint32_t written_ = 0, unresolved_ = 0;
   struct resolved {
     uint32_t tensor, newest;
   };
@@ -101,15 +102,9 @@ class Deserializer : public DeSerError {
   Deserializer(void const* buffer, size_t bytes, Graph* g = nullptr)
       : graph(g), start_(static_cast<char const*>(buffer)), end_(start_ + bytes), position_(start_) {}
 
-  uint32_t simple_deserialize() {
-    uint32_t word;
-    return deserialize_fread(&word, 4, false), word;
-  }
+  uint32_t simple_deserialize() { return take<uint32_t>(past_end); }
   float deserialize_float() { return std::bit_cast<float>(simple_deserialize()); }
-  uint64_t deserialize_uint64() {
-    uint64_t const low = simple_deserialize();
-    return low | uint64_t(simple_deserialize()) << 32;
-  }
+  uint64_t deserialize_uint64() { return take<uint64_t>(past_end_64); }  // the low word first
   void deserialize_uint32_arr(std::span<uint32_t> words) {
     deserialize_fread(words.data(), words.size_bytes(), false);
   }
@@ -148,11 +143,22 @@ class Deserializer : public DeSerError {
   Graph* graph;
 
  private:
+  static char const past_end[], past_end_64[];
+  [[noreturn]] void underflow(char const* message, size_t bytes) const;
+  template <class T> T take(char const* message) {
+    if (remaining() < sizeof(T)) underflow(message, sizeof(T));
+    T x;
+    std::memcpy(&x, position_, sizeof(T));
+    position_ += sizeof(T);
+    return x;
+  }
+
   size_t shared_index();
   uint32_t read_index();
   void resolve(uint32_t tensor);
 
   char const *const start_, *const end_, *position_;
+  int depth_ = 0;  // of the op record that is being read
   std::vector<OpPtr (*)(Deserializer&, Graph&)> op_factories_;
   std::vector<TensorPtr (*)(Op const*, Deserializer&, Graph&)> tensor_factories_;
   struct shared {

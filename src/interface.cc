@@ -68,8 +68,6 @@ namespace pelk {
 
 namespace {
 
-template <class I> constexpr I the_only_one;
-
 // Calls f with the type of the codes, or returns the interface of a type without scale and offset.
 template <class F> Interface const* for_type(DType t, F f) {
   switch (t) {
@@ -84,13 +82,13 @@ template <class F> Interface const* for_type(DType t, F f) {
     case DType::QInt32:
       return f(int32_t());
     case DType::Float32:
-      return &the_only_one<PlainInterface<float>>;
+      return &plain_interface<PlainInterface<float>>;
     case DType::Int32:
-      return &the_only_one<PlainInterface<int32_t>>;
+      return &plain_interface<PlainInterface<int32_t>>;
     case DType::Float16:
-      return &the_only_one<PlainInterface<Float16>>;
+      return &plain_interface<PlainInterface<Float16>>;
     default:
-      return &the_only_one<NullInterface>;
+      return &plain_interface<NullInterface>;
   }
 }
 
