@@ -108,7 +108,7 @@ template <class T> class cratevec {
 template <class T> class DeleterWithDisable {
  public:
   DeleterWithDisable(bool disabled = false) : disabled_(disabled) {}
-  DeleterWithDisable(std::default_delete<T>) {}
+  template <class Derived> DeleterWithDisable(std::default_delete<Derived>) {}
   void operator()(T* p) const {
     if (!disabled_) delete p;
   }
