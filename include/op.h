@@ -244,6 +244,7 @@ class ConstWrapperOp final : public Op {
   Tensor const* get_input_output(uint32_t, bool input) const override {
     return input ? nullptr : tensor_.get();
   }
+  void enumerate_blocks(MemBlockEnumerator&, bool) const override {}
   char const* true_name() const override { return "Const"; }
   void serialize(Serializer&) const override;
 
@@ -267,6 +268,7 @@ class ShapeWrapperOp final : public Op {
   Tensor const* get_input_output(uint32_t, bool input) const override {
     return input ? nullptr : tensor_.get();
   }
+  void enumerate_blocks(MemBlockEnumerator&, bool) const override {}
   char const* true_name() const override { return "Shape"; }
   void serialize(Serializer&) const override;
 
@@ -283,7 +285,10 @@ class MetaOpBase : public Op {
   bool is_valid() const override { return false; }
   IoCounts num_inputs_outputs() const override { return {0, 0}; }
   Tensor const* get_input_output(uint32_t, bool) const override { return nullptr; }
+  void enumerate_blocks(MemBlockEnumerator&, bool) const override {}
   void serialize(Serializer&) const override {}
 };
+
+void register_own_ops();  // for graphs that were stored with them
 
 }  // namespace pelk

@@ -30,6 +30,11 @@ using SimpleOpFactory = std::unique_ptr<SimpleOpBase> (*)(OpIoPtrs const&);
 // Makes the op, or nothing where the operands do not suit the implementation.
 using OpFactory = OpPtr (*)(OpIoPtrs const&, SimpleOpFactory);
 
+// Reads an op into the memory of its graph.
+template <class O> OpPtr read_op(Deserializer& d, Graph& g) {
+  return OpPtr(graph_crate(g).emplace<O>(g, d), DeleterWithDisable<Op>(true));
+}
+
 // One implementation.
 struct op_reg_parms {
   OpFactory factory;

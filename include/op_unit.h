@@ -118,10 +118,7 @@ template <class O> void row(std::string_view name, cost_function_t cost, uint64_
   auto const make = [](OpIoPtrs const& io, SimpleOpFactory) {
     return O::S::value.accepts(io) ? OpPtr(new O(io)) : OpPtr();
   };
-  auto const read = [](Deserializer& d, Graph& g) {
-    return OpPtr(graph_crate(g).emplace<O>(g, d), DeleterWithDisable<Op>(true));
-  };
-  make_op_custom(name, {make, &typeid(O), read, cost, flags, &O::S::value});
+  make_op_custom(name, {make, &typeid(O), read_op<O>, cost, flags, &O::S::value});
 }
 
 }  // namespace pelk
