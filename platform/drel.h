@@ -3,6 +3,7 @@
 // Calls return 0 for success. Thread priorities are kept, lower numbers first, but have no effect here.
 #pragma once
 #include <atomic>
+#include <condition_variable>
 #include <cstddef>
 #include <cstdint>
 #include <mutex>
@@ -24,7 +25,9 @@ int drel_mutex_destroy(drel_mutex_t*);
 
 // A set of bits to wait for. They stay set until they are cleared.
 struct drel_signal_t {
-  void* state = nullptr;
+  std::mutex lock;
+  std::condition_variable changed;
+  uint32_t bits = 0;
 };
 constexpr int DREL_TIMED_OUT = 47;
 void drel_signal_init(drel_signal_t*);
@@ -44,11 +47,12 @@ struct drel_thread_attr_t {
   uint16_t priority = 254;
 };
 constexpr int DREL_ALREADY_ENDED = 30;
+// The thread ends, with status 0, when its body returns. Join every one.
 int drel_thread_create(drel_thread_t* id, drel_thread_attr_t const*, void (*body)(void*), void* argument);
-[[noreturn]] void drel_thread_exit(int status);
 // 0, or DREL_ALREADY_ENDED for a thread that was joined before.
 int drel_thread_join(drel_thread_t, int* status);
 drel_thread_t drel_thread_get_id();
+// Of a thread that was created here, or the calling one; -1 for others.
 int drel_thread_get_priority(drel_thread_t);
 int drel_thread_set_priority(drel_thread_t, uint16_t priority);
 

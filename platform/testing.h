@@ -1,6 +1,9 @@
-// What tests may ask of the machine: other sizes, failures, and what was requested of it.
+// What tests may ask of the machine: other sizes, failures, devices, and what was requested of it.
 #pragma once
+#include <cstddef>
 #include <cstdint>
+#include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -16,16 +19,25 @@ struct machine {
 void configure(machine const&);
 machine const& configuration();
 
-// The next call of this function returns `result` and does nothing else.
+// The next call of this function returns `result` and does nothing else (an allocation returns null).
 void fail_once(std::string const& function, int result);
+// What the platform's functions ask before they do anything: the result to fail with, if they are to fail.
+std::optional<int> failure_of(char const* function);
 
 struct power_vote {
   void* client;
   VEK_power_request request;
 };
-std::vector<power_vote> take_power_votes();  // those since the last time
+std::vector<power_vote> take_power_votes();  // those since the last time, at most the last thousand
+bool matrix_unit_powered();                  // some client votes for it
 
-// Asks the holder of the VTCM to give it up, as if another client waited.
+// Asks the holder of the VTCM to give it up, as if another client waited. That client then overwrites all of
+// it and gives it back at once.
 void request_release();
+
+// A device under this path, until it is taken away with an empty function. The arguments are those of
+// drel_driver_invoke.
+using driver = std::function<int(int method, void const* in, size_t in_size, void* out, size_t out_size)>;
+void plug_in(std::string const& path, driver);
 
 }  // namespace platform
