@@ -1,0 +1,220 @@
+#include "platform/compute_resource.h"
+
+#include <sys/mman.h>
+
+#include <algorithm>
+#include <chrono>
+#include <condition_variable>
+#include <cstring>
+#include <deque>
+#include <map>
+#include <mutex>
+#include <thread>
+
+#include "platform/testing.h"
+
+namespace {
+
+constexpr int FAILED = -1;
+constexpr size_t ADDRESS_SPACE = size_t(1) << 30;  // more than any VTCM
+
+struct client {
+  int (*release)(unsigned, void*);
+  void* argument;
+};
+
+// Who holds the memory and the matrix unit, and who waits for them. The callbacks run under the lock, so that
+// none can run once its context has ended. Never destroyed: graphs may end very late.
+class resource_manager {
+ public:
+  static resource_manager& get() {
+    static resource_manager& only = *new resource_manager;
+    return only;
+  }
+
+  // A context id, 0 where there is less memory than asked for. The address is the same whatever the size;
+  // what lies behind the memory traps.
+  unsigned open(compute_resource_attr_t& wanted) {
+    std::lock_guard guard(lock_);
+    uint32_t const there = platform::configuration().vtcm_bytes;
+    if (wanted.vtcm_bytes > there || mprotect(vtcm_, there, PROT_READ | PROT_WRITE) != 0) return 0;
+    vtcm_bytes_ = std::max(vtcm_bytes_, there);
+    wanted.vtcm = vtcm_;
+    clients_.emplace(++last_, client{wanted.release, wanted.argument});
+    return last_;
+  }
+
+  int close(unsigned context) {
+    std::lock_guard guard(lock_);
+    end(context);
+    return 0;
+  }
+
+  int acquire(unsigned context, uint32_t microseconds) {
+    auto const deadline = std::chrono::steady_clock::now() + std::chrono::microseconds(microseconds);
+    std::unique_lock lock(lock_);
+    if (!clients_.contains(context)) return FAILED;
+    if (holder_ != context) queue_.push_back(context);
+    for (bool late = false; holder_ != context;) {
+      if (!clients_.contains(context)) return FAILED;  // ended while it waited
+      if (!holder_ && queue_.front() == context) {
+        queue_.pop_front();
+        holder_ = context;
+        changed_.notify_all();  // the next one in the queue asks for it
+      } else if (late) {
+        end(context);
+      } else if (holder_ && !asked_) {
+        ask_holder(lock);
+      } else {
+        late = changed_.wait_until(lock, deadline) == std::cv_status::timeout;
+      }
+    }
+    ++times_held_;
+    return 0;
+  }
+
+  int give_back(unsigned context) {
+    std::lock_guard guard(lock_);
+    if (holder_ != context) return FAILED;
+    if (--times_held_ == 0) free_memory();
+    return 0;
+  }
+
+  bool wanted_from(unsigned context) {
+    std::lock_guard guard(lock_);
+    return holder_ == context && (!queue_.empty() || overwriter_waits_);
+  }
+
+  int lock_unit(unsigned context) {
+    std::unique_lock lock(lock_);
+    changed_.wait(lock, [&] { return !unit_locked_; });
+    unit_locked_ = true;
+    unit_holder_ = context;
+    return 0;
+  }
+
+  int unlock_unit(unsigned context) {
+    std::lock_guard guard(lock_);
+    if (!unit_locked_ || unit_holder_ != context) return FAILED;
+    unit_locked_ = false;
+    changed_.notify_all();
+    return 0;
+  }
+
+  void let_overwriter_wait() {
+    std::unique_lock lock(lock_);
+    if (!holder_) return;
+    overwriter_waits_ = true;
+    ask_holder(lock);
+  }
+
+ private:
+  resource_manager()
+      : vtcm_(mmap(nullptr, ADDRESS_SPACE, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0)) {}
+
+  void ask_holder(std::unique_lock<std::mutex>& lock) {
+    asked_ = true;
+    unsigned const holder = holder_;
+    lock.unlock();
+    std::thread([&] {
+      std::lock_guard guard(lock_);
+      if (holder_ != holder) return;
+      client const& c = clients_.at(holder);
+      if (c.release) c.release(holder, c.argument);
+    }).join();
+    lock.lock();
+  }
+
+  void free_memory() {
+    if (overwriter_waits_) std::memset(vtcm_, 0xA5, vtcm_bytes_);
+    overwriter_waits_ = asked_ = false;
+    holder_ = times_held_ = 0;
+    changed_.notify_all();
+  }
+
+  void end(unsigned context) {
+    if (!clients_.erase(context)) return;
+    if (holder_ == context) free_memory();
+    if (unit_locked_ && unit_holder_ == context) unit_locked_ = false;
+    std::erase(queue_, context);
+    changed_.notify_all();
+  }
+
+  std::mutex lock_;
+  std::condition_variable changed_;
+  void* const vtcm_;
+  uint32_t vtcm_bytes_ = 0;  // the most there ever was
+  std::map<unsigned, client> clients_;
+  unsigned last_ = 0;
+  std::deque<unsigned> queue_;  // those that wait for the memory, in their order
+  unsigned holder_ = 0, times_held_ = 0;
+  bool asked_ = false;  // the holder, to give the memory up
+  bool overwriter_waits_ = false;
+  bool unit_locked_ = false;
+  unsigned unit_holder_ = 0;
+};
+
+int query(unsigned, compute_resource_vtcm_layout_t* layout) {
+  if (auto const failure = platform::failure_of("compute_resource_query_VTCM")) return *failure;
+  *layout = {platform::configuration().vtcm_bytes, platform::configuration().vtcm_bytes};
+  return 0;
+}
+
+int init(compute_resource_attr_t* a) { return *a = {}, 0; }
+int set_kro(compute_resource_attr_t* a, int on) { return a->kro = on, 0; }
+int set_cached(compute_resource_attr_t* a, int on) { return a->cached = on, 0; }
+int set_vtcm(compute_resource_attr_t* a, uint32_t size, uint32_t, uint32_t) {
+  return a->vtcm_bytes = size, 0;
+}
+int set_release(compute_resource_attr_t* a, int (*release)(unsigned, void*), void* argument) {
+  a->release = release;
+  a->argument = argument;
+  return 0;
+}
+int get_vtcm(compute_resource_attr_t* a, void** address, uint32_t* size) {
+  if (auto const failure = platform::failure_of("compute_resource_attr_get_vtcm_ptr_v2")) return *failure;
+  if (!a->vtcm) return FAILED;
+  *address = a->vtcm;
+  *size = a->vtcm_bytes;
+  return 0;
+}
+
+unsigned acquire(compute_resource_attr_t* a, uint32_t) {
+  if (auto const failure = platform::failure_of("compute_resource_acquire")) return *failure;
+  return resource_manager::get().open(*a);
+}
+int release(unsigned context) { return resource_manager::get().close(context); }
+
+int acquire_cached(unsigned context, uint32_t microseconds) {
+  if (auto const failure = platform::failure_of("compute_resource_acquire_cached")) return *failure;
+  return context ? resource_manager::get().acquire(context, microseconds) : 0;
+}
+int release_cached(unsigned context) { return resource_manager::get().give_back(context); }
+int check_release_request(unsigned context) { return resource_manager::get().wanted_from(context); }
+
+int kro_lock(unsigned context) {
+  if (auto const failure = platform::failure_of("compute_resource_kro_lock")) return *failure;
+  return resource_manager::get().lock_unit(context);
+}
+int kro_unlock(unsigned context) { return resource_manager::get().unlock_unit(context); }
+
+}  // namespace
+
+int (*compute_resource_query_VTCM)(unsigned, compute_resource_vtcm_layout_t*) = query;
+int (*compute_resource_attr_init)(compute_resource_attr_t*) = init;
+int (*compute_resource_attr_set_kro_param)(compute_resource_attr_t*, int) = set_kro;
+int (*compute_resource_attr_set_cache_mode)(compute_resource_attr_t*, int) = set_cached;
+int (*compute_resource_attr_set_vtcm_param_v2)(compute_resource_attr_t*, uint32_t, uint32_t,
+                                               uint32_t) = set_vtcm;
+int (*compute_resource_attr_set_release_callback)(compute_resource_attr_t*, int (*)(unsigned, void*),
+                                                  void*) = set_release;
+int (*compute_resource_attr_get_vtcm_ptr_v2)(compute_resource_attr_t*, void**, uint32_t*) = get_vtcm;
+unsigned (*compute_resource_acquire)(compute_resource_attr_t*, uint32_t) = acquire;
+int (*compute_resource_release)(unsigned) = release;
+int (*compute_resource_acquire_cached)(unsigned, uint32_t) = acquire_cached;
+int (*compute_resource_release_cached)(unsigned) = release_cached;
+int (*compute_resource_check_release_request)(unsigned) = check_release_request;
+int (*compute_resource_kro_lock)(unsigned) = kro_lock;
+int (*compute_resource_kro_unlock)(unsigned) = kro_unlock;
+
+void platform::request_release() { resource_manager::get().let_overwriter_wait(); }

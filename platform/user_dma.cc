@@ -1,0 +1,27 @@
+#include "platform/user_dma.h"
+
+#include <cstring>
+
+static void move_rows(user_dma_descriptor_2d const& d) {
+  auto src = static_cast<char const*>(d.src);
+  auto dst = static_cast<char*>(d.dst);
+  for (uint32_t row = 0; row < d.roiheight; ++row, src += d.srcstride, dst += d.dststride) {
+    std::memcpy(dst, src, d.roiwidth);
+  }
+}
+
+void user_dma_start(user_dma_descriptor* chain) {
+  for (auto* d = chain; d; d = d->next) {
+    if (d->type() == 1) {
+      move_rows(static_cast<user_dma_descriptor_2d const&>(*d));
+    } else {
+      std::memcpy(d->dst, d->src, d->length());
+    }
+    d->control.store(d->control.load(std::memory_order_relaxed) | user_dma_descriptor::done,
+                     std::memory_order_release);
+  }
+}
+
+void user_dma_link(user_dma_descriptor*, user_dma_descriptor* chain) { user_dma_start(chain); }
+uint32_t user_dma_poll() { return 0; }
+uint32_t user_dma_wait() { return 0; }

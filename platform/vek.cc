@@ -1,0 +1,78 @@
+#include "platform/vek.h"
+
+#include <algorithm>
+#include <deque>
+#include <map>
+#include <mutex>
+
+#include "platform/testing.h"
+
+namespace {
+
+struct votes {
+  uint8_t clock_level = 0;
+  bool matrix_unit = false;
+};
+
+// Never destroyed: graphs may give up their votes at the very end.
+struct power_service {
+  std::mutex lock;
+  std::map<void*, votes> clients;
+  std::deque<platform::power_vote> requests;  // the last thousand
+};
+power_service& service() {
+  static power_service& only = *new power_service;
+  return only;
+}
+
+int destroy_client(void* client) {
+  if (auto const failure = platform::failure_of("VEK_power_destroy_client")) return *failure;
+  std::lock_guard guard(service().lock);
+  service().clients.erase(client);
+  return 0;
+}
+
+}  // namespace
+
+int (*VEK_power_destroy_client)(void* client) = destroy_client;
+
+int VEK_power_set(void* client, VEK_power_request const* request) {
+  if (auto const failure = platform::failure_of("VEK_power_set")) return *failure;
+  std::lock_guard guard(service().lock);
+  votes& vote = service().clients[client];
+  if (request->type == VEK_power_request::clocks) {
+    vote.clock_level = request->enable ? std::max(request->core.target, request->bus.target) : 0;
+  } else if (request->type == VEK_power_request::matrix_unit) {
+    vote.matrix_unit = request->enable;
+  } else {
+    return -1;
+  }
+  auto& requests = service().requests;
+  if (requests.size() == 1000) requests.pop_front();
+  requests.push_back({client, *request});
+  return 0;
+}
+
+int VEK_power_get(void*, VEK_power_query* query) {
+  if (auto const failure = platform::failure_of("VEK_power_get")) return *failure;
+  if (query->type != VEK_power_query::clock) return -1;
+  std::lock_guard guard(service().lock);
+  uint32_t level = 0;
+  for (auto const& [client, vote] : service().clients) level = std::max<uint32_t>(level, vote.clock_level);
+  query->hertz = (300 + 150 * level) * 1'000'000;
+  return 0;
+}
+
+int VEK_mem_set_grow_size(uint32_t, uint32_t) { return 0; }
+
+std::vector<platform::power_vote> platform::take_power_votes() {
+  std::lock_guard guard(service().lock);
+  std::vector votes(service().requests.begin(), service().requests.end());
+  service().requests.clear();
+  return votes;
+}
+
+bool platform::matrix_unit_powered() {
+  std::lock_guard guard(service().lock);
+  return std::ranges::any_of(service().clients, [](auto& client) { return client.second.matrix_unit; });
+}
