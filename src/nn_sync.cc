@@ -1,0 +1,78 @@
+#include "include/nn_sync.h"
+
+#include <algorithm>
+#include <thread>
+
+#include "platform/drel.h"
+
+void nn_mutex_lock_fastpath(nn_mutex* m) {
+  uint32_t free = 0;
+  if (m->word.compare_exchange_strong(free, 1, std::memory_order_acquire, std::memory_order_relaxed)) return;
+  while (m->word.exchange(2, std::memory_order_acquire) != 0) drel_futex_wait(&m->word, 2);
+}
+
+void nn_mutex_unlock_fastpath(nn_mutex* m) {
+  if (m->word.exchange(0, std::memory_order_release) > 1) drel_futex_wake(&m->word, 1);
+}
+
+int nn_mutex_trylock_fastpath(nn_mutex* m) {
+  uint32_t free = 0;
+  return !m->word.compare_exchange_strong(free, 1, std::memory_order_acquire, std::memory_order_relaxed);
+}
+
+static constexpr uint32_t one_waiter = 0x10000, count_bits = 0xFFFF;
+
+void nn_sem_add_fastpath(nn_sem* s, uint32_t n) {
+  if (s->word.fetch_add(n, std::memory_order_release) >= one_waiter)
+    drel_futex_wake(&s->word, std::max(n, 4u));
+}
+
+// Waits for a count that is not 0, and takes one.
+static void wait_for_one(nn_sem* s) {
+  uint32_t seen = s->word.fetch_add(one_waiter, std::memory_order_relaxed) + one_waiter;
+  do {
+    while ((seen & count_bits) == 0) {
+      drel_futex_wait(&s->word, seen);
+      seen = s->word.load(std::memory_order_relaxed);
+    }
+  } while (!s->word.compare_exchange_weak(seen, seen - one_waiter - 1, std::memory_order_acquire,
+                                          std::memory_order_relaxed));
+}
+
+void nn_sem_sub_fastpath(nn_sem* s, uint32_t n) {
+  while (n > 0) {
+    uint32_t seen = s->word.load(std::memory_order_relaxed);
+    uint32_t const part = std::min(n, seen & count_bits);
+    if (part == 0) {
+      wait_for_one(s);
+      --n;
+    } else if (s->word.compare_exchange_weak(seen, seen - part, std::memory_order_acquire,
+                                             std::memory_order_relaxed)) {
+      n -= part;
+    }
+  }
+}
+
+void nn_os_cpu_powernap() {
+  static constinit thread_local uint32_t naps = 0;
+#if defined(__x86_64__)
+  __builtin_ia32_pause();
+#endif
+  if (++naps % 64 == 0) std::this_thread::yield();  // there may be fewer processors than threads that wait
+}
+
+int nn_barrier_wait(nn_barrier* b) {
+  uint32_t seen = b->word.load(std::memory_order_relaxed);
+  uint32_t next;
+  do {
+    bool const last = (seen & 0xFFFF) == 1;
+    next = last ? (seen & ~0xFFFFu) + 0x10000 + b->participants : seen - 1;
+  } while (!b->word.compare_exchange_weak(seen, next, std::memory_order_acq_rel, std::memory_order_relaxed));
+  uint32_t const round = seen >> 16;
+  if (next >> 16 != round) {
+    drel_futex_wake(&b->word, b->participants);
+    return 0;
+  }
+  while ((next = b->word.load(std::memory_order_acquire)) >> 16 == round) drel_futex_wait(&b->word, next);
+  return 0;
+}
