@@ -84,6 +84,29 @@ inline view part(view v, coords start, coords size, coords every = {1, 1, 1, 1})
   return v;
 }
 
+// The same along one axis.
+inline view range(view const& v, int axis, uint32_t start, uint32_t count, uint32_t every = 1) {
+  coords first = {}, size = v.size, step = {1, 1, 1, 1};
+  first[axis] = start, size[axis] = count, step[axis] = every;
+  return part(v, first, size, step);
+}
+
+// How far a view goes on from coordinate c along an axis at a fixed distance, and that distance.
+struct stride {
+  uint32_t count;
+  ptrdiff_t step;
+};
+inline stride stride_from(view const& v, int axis, uint32_t c) {
+  int32_t const every = int32_t(v.every[axis]);
+  if (every == 0) return {~0u, 0};
+  uint32_t const mixed = axis == 1 ? v.order.mixed_rows : axis == 2 ? v.order.mixed_cols : 1;
+  if (every % int32_t(mixed)) return {1, 0};
+  uint32_t const last = (1u << v.order.bits[axis]) - 1, at = (v.first[axis] + c * v.every[axis]) & last;
+  ptrdiff_t const step = every * ptrdiff_t(v.order.step[axis]);
+  if (every == 1) return {last - at + 1, step};
+  return {every > 0 ? (last - at) / every + 1 : at / -every + 1, step};
+}
+
 inline bool empty(view const& v) { return !v.size[0] || !v.size[1] || !v.size[2] || !v.size[3]; }
 
 // v beside a tensor of this size: where the extents of an axis differ, v's first element there serves all.

@@ -7,6 +7,7 @@ namespace kernels {
 using i32x16 = int32_t __attribute__((vector_size(64)));
 using i16x32 = int16_t __attribute__((vector_size(64)));
 using i8x64 = int8_t __attribute__((vector_size(64)));
+using u8x16 = uint8_t __attribute__((vector_size(16)));
 using u8x64 = uint8_t __attribute__((vector_size(64)));
 
 // One lane for each channel of a pixel.

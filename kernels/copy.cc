@@ -1,0 +1,180 @@
+// A copy advances in boxes: as many rows, columns and channels as lie at fixed distances on both sides. What
+// is left is a loop over runs of one length, and that length chooses the instructions.
+#include "kernels/copy.h"
+
+#include <cstring>
+
+#include "kernels/vectors.h"
+
+namespace kernels {
+namespace {
+
+// The rows, columns and channels of a box, and how they lie in a view.
+struct extent {
+  uint32_t rows = 1, columns = 1, channels = 1;
+};
+template <class T> struct side {
+  T* start;
+  ptrdiff_t row, column, channel;
+};
+
+// f(c, n, sides...) for every box: `n` elements from coordinate c on lie at the same distances in each view.
+// Everything is inlined, so that the distances stay in registers: read back from the stack, they would wait
+// until the stores before them have reached memory.
+template <class T, class F, class... Views>
+[[gnu::flatten]] void each_box(coords const size, F f, Views const&... views) {
+  auto const common = [&](int axis, uint32_t c) {
+    return std::min({size[axis] - c, stride_from(views, axis, c).count...});
+  };
+  extent n;
+  for (uint32_t b = 0; b < size[0]; ++b)
+    for (uint32_t h = 0; h < size[1]; h += n.rows) {
+      n.rows = common(1, h);
+      for (uint32_t w = 0; w < size[2]; w += n.columns) {
+        n.columns = common(2, w);
+        for (uint32_t d = 0; d < size[3]; d += n.channels) {
+          n.channels = common(3, d);
+          f(n, side<T>{views.template at<T>({b, h, w, d}), stride_from(views, 1, h).step,
+                       stride_from(views, 2, w).step, stride_from(views, 3, d).step}...);
+        }
+      }
+    }
+}
+
+template <class F, class... Sides> void each_run(extent n, F f, Sides... s) {
+  for (uint32_t y = 0; y < n.rows; ++y)
+    for (uint32_t x = 0; x < n.columns; ++x) f((s.start + y * s.row + x * s.column)...);
+}
+
+template <size_t size> void copy_fixed(extent n, side<char> out, side<char> in) {
+  each_run(
+      n, [](char* to, char* from) { std::memcpy(to, from, size); }, out, in);
+}
+
+// Short runs of one length: a first and a last piece, which may overlap.
+template <class Piece> void copy_short(extent n, side<char> out, side<char> in) {
+  size_t const last = n.channels - sizeof(Piece);
+  auto const copy_one = [=](char* to, char* from) {
+    Piece a, b;
+    std::memcpy(&a, from, sizeof a), std::memcpy(&b, from + last, sizeof b);
+    std::memcpy(to, &a, sizeof a), std::memcpy(to + last, &b, sizeof b);
+  };
+  each_run(n, copy_one, out, in);
+}
+
+// Runs of bytes; `channels` is their length.
+void copy_bytes(extent n, side<char> out, side<char> in) {
+  if (out.column == n.channels && in.column == n.channels) n.channels *= n.columns, n.columns = 1;
+  uint32_t const size = n.channels;
+  if (size == 256) return copy_fixed<256>(n, out, in);
+  if (size == 64) return copy_fixed<64>(n, out, in);
+  if (size == 32) return copy_fixed<32>(n, out, in);
+  if (size == 1) return copy_fixed<1>(n, out, in);
+  if (size < 4) return copy_short<uint16_t>(n, out, in);
+  if (size < 8) return copy_short<uint32_t>(n, out, in);
+  if (size < 16) return copy_short<uint64_t>(n, out, in);
+  if (size < 32) return copy_short<u8x16>(n, out, in);
+  each_run(
+      n, [=](char* to, char* from) { std::memcpy(to, from, size); }, out, in);
+}
+
+template <class T> void copy_elements(view const& out, view const& in) {
+  auto const copy_box = [](extent n, side<T> o, side<T> i) {
+    constexpr ptrdiff_t bytes = sizeof(T);
+    if (o.channel == 1 && i.channel == 1)
+      return copy_bytes({n.rows, n.columns, n.channels * uint32_t(bytes)},
+                        {reinterpret_cast<char*>(o.start), o.row * bytes, o.column * bytes, 1},
+                        {reinterpret_cast<char*>(i.start), i.row * bytes, i.column * bytes, 1});
+    auto const copy_channels = [&](T* to, T* from) {
+      for (uint32_t c = 0; c < n.channels; ++c) to[c * o.channel] = from[c * i.channel];
+    };
+    each_run(n, copy_channels, o, i);
+  };
+  each_box<T>(out.size, copy_box, out, in);
+}
+
+// 16-bit croutons interleave the channels of two columns. Such a pair is read and written as 32 words, of
+// which each column is one half.
+bool paired(view const& v) { return v.order.mixed_cols == 2 && v.order.mixed_rows == 1; }
+
+x32<uint32_t> words(uint16_t const* pixel) {
+  x32<uint16_t> a;
+  std::memcpy(&a, pixel, sizeof a);
+  return __builtin_convertvector(a, x32<uint32_t>);
+}
+x32<uint32_t> words_of_pair(uint16_t const* column, uint32_t odd) {
+  x32<uint32_t> a;
+  std::memcpy(&a, column - odd, sizeof a);
+  return a >> 16 * odd & 0xFFFF;
+}
+
+// Two columns of `in` at a time into the pairs of `out`, or out of the pairs of `in`.
+void merge_pairs(view const& out, view const& in, uint32_t count) {
+  auto const every_second = [=](view const& v, uint32_t start) { return range(v, 2, start, count, 2); };
+  view const pairs = every_second(out, 0), left = every_second(in, 0), right = every_second(in, 1);
+  auto const merge = [&](auto first, auto second) {
+    auto const merge_box = [=](extent n, side<uint16_t> o, side<uint16_t> a, side<uint16_t> b) {
+      auto const merge_one = [=](uint16_t* to, uint16_t* x, uint16_t* y) {
+        x32<uint32_t> const pair = first(x) | second(y) << 16;
+        std::memcpy(to, &pair, sizeof pair);
+      };
+      each_run(n, merge_one, o, a, b);
+    };
+    each_box<uint16_t>(pairs.size, merge_box, pairs, left, right);
+  };
+  if (!paired(in)) return merge(words, words);
+  auto const half = [](uint32_t odd) { return [=](uint16_t* p) { return words_of_pair(p, odd); }; };
+  merge(half(left.first[2] % 2), half(right.first[2] % 2));
+}
+void split_pairs(view const& out, view const& in, uint32_t count) {
+  auto const split_box = [](extent n, side<uint16_t> a, side<uint16_t> b, side<uint16_t> i) {
+    auto const split_one = [](uint16_t* x, uint16_t* y, uint16_t* from) {
+      x32<uint32_t> pair;
+      std::memcpy(&pair, from, sizeof pair);
+      auto const left = __builtin_convertvector(pair, x32<uint16_t>),
+                 right = __builtin_convertvector(pair >> 16, x32<uint16_t>);
+      std::memcpy(x, &left, sizeof left), std::memcpy(y, &right, sizeof right);
+    };
+    each_run(n, split_one, a, b, i);
+  };
+  view const pairs = range(in, 2, 0, count, 2);
+  each_box<uint16_t>(pairs.size, split_box, range(out, 2, 0, count, 2), range(out, 2, 1, count, 2), pairs);
+}
+
+void copy_pairs(view out, view in) {
+  auto const whole = [](view const& v) {
+    return v.every[3] == 1 && (v.order.flat() || v.first[3] % 32 == 0);
+  };
+  bool const merges = paired(out) && out.every[2] == 1, splits = !paired(out) && in.every[2] == 1;
+  uint32_t const slices = out.size[3] / 32 * 32, before = (merges ? out : in).first[2] % 2;
+  if (!whole(out) || !whole(in) || !(merges || splits) || !slices || out.size[2] < before + 2)
+    return copy_elements<uint16_t>(out, in);
+  auto const copy_range = [&](int axis, uint32_t start, uint32_t count) {
+    copy_elements<uint16_t>(range(out, axis, start, count), range(in, axis, start, count));
+  };
+  copy_range(3, slices, out.size[3] - slices);
+  out = range(out, 3, 0, slices), in = range(in, 3, 0, slices);
+  uint32_t const pairs = (out.size[2] - before) / 2, end = before + 2 * pairs;
+  copy_range(2, 0, before);
+  copy_range(2, end, out.size[2] - end);
+  (merges ? merge_pairs : split_pairs)(range(out, 2, before, 2 * pairs), range(in, 2, before, 2 * pairs),
+                                       pairs);
+}
+
+}  // namespace
+
+void copy(view out, view in) {
+  if (empty(in)) return;
+  join_rows(out, in);
+  in = repeated(in, out.size);
+  if (out.order.bytes == 1)
+    copy_elements<uint8_t>(out, in);
+  else if (out.order.bytes == 4)
+    copy_elements<uint32_t>(out, in);
+  else if (paired(out) || paired(in))
+    copy_pairs(out, in);
+  else
+    copy_elements<uint16_t>(out, in);
+}
+
+}  // namespace kernels
