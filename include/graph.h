@@ -266,7 +266,6 @@ class Graph final : public TarsineNNGraph {
 };
 
 namespace pelk {
-inline Crate& graph_crate(Graph& g) { return g.crate; }
 inline bool tensor_wide_crouton_disabled(Graph const& g) { return g.options.disable_wide_croutons; }
 inline bool tensor_tall_crouton_disabled(Graph const& g) { return g.options.disable_tall_croutons; }
 

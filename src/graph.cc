@@ -2,6 +2,8 @@
 
 #include "include/fa_alloc.h"
 
+pelk::Crate& pelk::graph_crate(Graph& g) { return g.crate; }
+
 Graph::Graph(uint32_t id) : allocator(new fa::FancyAllocator(pelk::Allocator::Plan, *this)), id_(id) {
   run.trace = &trace;
   nn_os_init_perf_hysteresis(options.perf_hysteresis);
