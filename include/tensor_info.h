@@ -6,7 +6,7 @@ namespace pelk {
 
 struct TensorInfo {
   std::type_info const* type;
-  std::unique_ptr<Tensor> (*make)(Op const* producer, OutputDef const&, Graph&);
+  TensorKind const* kind;
   tensor_deserializer on_request;  // of classes that are read from stored graphs only once somebody asked
 };
 

@@ -33,8 +33,8 @@ void register_tensor_classes() {
 
 namespace {
 
-template <class T> TensorInfo info() { return {&typeid(T), tensor_generator_lookup<T>::make, nullptr}; }
-template <class T> TensorInfo on_request() { return {&typeid(T), tensor_generator_lookup<T>::make, read<T>}; }
+template <class T> TensorInfo info() { return {&typeid(T), &tensor_kind<T>, nullptr}; }
+template <class T> TensorInfo on_request() { return {&typeid(T), &tensor_kind<T>, read<T>}; }
 
 }  // namespace
 
