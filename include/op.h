@@ -289,6 +289,6 @@ class MetaOpBase : public Op {
   void serialize(Serializer&) const override {}
 };
 
-void register_own_ops();  // for graphs that were stored with them
+void register_dummy_ops();  // which stand for ops without work in stored graphs
 
 }  // namespace pelk

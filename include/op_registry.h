@@ -26,7 +26,7 @@ struct cost_function_t {
 cost_function_t cost_func_from_str(std::string_view);
 
 class SimpleOpBase;  // include/op_package.h
-using SimpleOpFactory = std::unique_ptr<SimpleOpBase> (*)(OpIoPtrs const&);
+using SimpleOpFactory = std::unique_ptr<SimpleOpBase> (*)();
 // Makes the op, or nothing where the operands do not suit the implementation.
 using OpFactory = OpPtr (*)(OpIoPtrs const&, SimpleOpFactory);
 

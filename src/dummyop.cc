@@ -49,9 +49,7 @@ template <uint32_t N> class DummyOp final : public DummyOpBase {
   }
 };
 
-void register_own_ops() {
-  deserialize_op_register("Const", read_op<ConstWrapperOp>);
-  deserialize_op_register("Shape", read_op<ShapeWrapperOp>);
+void register_dummy_ops() {
   deserialize_op_register(typeid(DummyOpBase), read_op<DummyOpBase>);
   deserialize_op_register(typeid(DummyOp<2>), read_op<DummyOp<2>>);
 }

@@ -1,0 +1,11 @@
+// What is entered into the tables of the process while the library is loaded, in this order.
+#include "include/op.h"
+#include "include/op_units.h"
+#include "include/tensor_info.h"
+
+[[maybe_unused]] static bool const loaded = [] {
+  pelk::register_tensor_classes();
+  pelk::register_dummy_ops();
+  for (OpUnit const& unit : op_units) unit.ops();
+  return true;
+}();
