@@ -1,0 +1,51 @@
+// Small ops for tests of whatever works with ops, written as any op unit is. toy_ops() registers them.
+#pragma once
+#include "include/op_unit.h"
+
+template <class T> int toy_add_impl(T& out, Tensor const& a, Tensor const& b) {
+  return pointwise(out, std::plus<float>(), a, b);
+}
+
+template <class T> int toy_negate_impl(T& out, T const& in) {
+  return pointwise(out, std::negate<float>(), in);
+}
+
+// The smaller ones, and the larger ones.
+template <class T> int toy_sort_impl(T& low, T& high, T const& a, T const& b) {
+  pointwise(
+      low, [](float x, float y) { return std::min(x, y); }, a, b);
+  return pointwise(
+      high, [](float x, float y) { return std::max(x, y); }, a, b);
+}
+
+template <class T> int toy_sum_impl(T& out, T const& first, Vector<T const*> const& more) {
+  int status = assign(out, first);
+  for (size_t i = 0; i < more.size(); ++i) status |= pointwise(out, std::plus<float>(), out, more[i]);
+  return status;
+}
+
+// Each output is one channel of the input.
+template <class T> int toy_split_impl(Vector<T*> const& out, T const& in) {
+  auto [b, h, w, d] = view_of(in).size;
+  if (d != out.size()) return 255;
+  for (uint32_t i = 0; i < d; ++i)
+    if (int const status = assign(out[i], part(in, {0, 0, 0, i}, {b, h, w, 1}))) return status;
+  return 0;
+}
+
+template <class T> int toy_same_impl(T&, T const&) { return 0; }
+template <class T> int toy_same_place(T& out, T const& in) { return share_storage(out, in), 0; }
+
+inline void toy_ops() {
+  using namespace cls;
+  static bool registered = false;
+  if (std::exchange(registered, true)) return;
+  each_class<PlainFloat, QuantUint8, QUint8Crouton, QuantUint8_TCM>([]<class T>() {
+    op<toy_add_impl<T>>("ToyAdd");
+    op<toy_negate_impl<T>>("ToyNegate");
+    op<toy_sort_impl<T>>("ToySort");
+    op<toy_sum_impl<T>>("ToySum");
+    op<toy_split_impl<T>>("ToySplit");
+    inplace<toy_same_impl<T>, toy_same_place<T>>("ToySame", FREE, null_exec);
+  });
+}
