@@ -22,6 +22,7 @@ int nn_mutex_trylock_fastpath(nn_mutex* m) {
 
 static constexpr uint32_t one_waiter = 0x10000, count_bits = 0xFFFF;
 
+// Wakes some threads more than it has to: what comes in bursts then finds them awake.
 void nn_sem_add_fastpath(nn_sem* s, uint32_t n) {
   if (s->word.fetch_add(n, std::memory_order_release) >= one_waiter)
     drel_futex_wake(&s->word, std::max(n, 4u));

@@ -1,0 +1,33 @@
+#include "include/run_list.h"
+
+#include "platform/drel.h"
+
+namespace pelk {
+
+void TraceControl::append(TraceRecord const& record) {
+  TraceRecord* free = next.load(std::memory_order_relaxed);
+  while (free != end) {
+    if (next.compare_exchange_weak(free, free + 1, std::memory_order_relaxed)) {
+      *free = record;
+      return;
+    }
+  }
+}
+
+int continue_execution_fast(RunState& state, Graph* graph) {
+  constexpr uint32_t cycles_of_this_loop = 6;  // go to the next entry
+  uint32_t const thread = drel_thread_pointer();
+  uint32_t start = uint32_t(drel_cycle_counter());
+  for (RunItem const* entry = state.entries + state.resume;; ++entry) {
+    int const result = entry->run(entry->argument, graph);
+    uint32_t const end = uint32_t(drel_cycle_counter());
+    if (state.trace) state.trace->append({start, thread, end, entry});
+    start = end + cycles_of_this_loop;
+    uint32_t const flags = state.flags;
+    if (result == 0 && flags == 0) continue;
+    if (!(flags & RunState::finished)) state.resume = uint32_t(entry + 1 - state.entries);
+    return result;
+  }
+}
+
+}  // namespace pelk
