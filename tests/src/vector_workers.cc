@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <set>
 #include <thread>
 
 #include "include/graph.h"
@@ -74,6 +75,23 @@ TEST(VectorWorkersThreaded, ReturnTheStatusOfTheWork) {
     for (int i = 0; i < 4; ++i) EXPECT_EQ(pelk::wait_for_background(returns[i]), statuses[i]);
     EXPECT_EQ(pelk::wait_for_background(thrown), 99);
   }
+}
+
+TEST(VectorWorkersThreaded, TraceTheWorkOfAGraph) {
+  Graph graph(1);
+  pelk::TraceRecord records[8]{};
+  graph.trace.next = records;
+  graph.trace.end = std::end(records);
+  int const status = 0;
+  BGExecutionReturn returns[8];
+  for (auto& ret : returns) pelk::send_to_vector_threads({&status, status_of, &graph, &ret});
+  std::set<void const*> sent, traced;
+  for (auto& ret : returns) {
+    pelk::wait_for_background(ret);
+    sent.insert(&ret);
+  }
+  for (auto& record : records) traced.insert(record.entry);
+  EXPECT_EQ(traced, sent);
 }
 
 TEST(VectorWorkersThreaded, FinishAllEarlierWorkBeforeTheyMeet) {
