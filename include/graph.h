@@ -4,6 +4,7 @@
 // with its ops. Then it runs. One thread at a time uses a graph, but for request_yield().
 #pragma once
 #include <cstdlib>
+#include <deque>
 #include <map>
 #include <unordered_map>
 
@@ -15,9 +16,6 @@
 
 namespace fa {
 class FancyAllocator;
-}
-namespace pelk {
-struct ChunkPreloadOp;
 }
 class nndebug_dumper;
 
@@ -197,13 +195,16 @@ class Graph final : public TarsineNNGraph {
   void request_yield() { run.flags.fetch_or(pelk::RunState::yield_requested); }
   static int request_yield_callback(unsigned, void* graph);
   uint64_t perfinfo() const;
-  Op* locate_op(void const* entry) const;  // what an entry of the executable list runs; null where unknown
+  // The op behind an address in a trace record, or behind its own; null where it is unknown.
+  Op* locate_op(void const*) const;
   bool is_spill_fill_compression_enabled() const { return aperture_open; }
 
   pelk::RunState run;
   std::vector<pelk::RunItem> executable;
-  std::vector<pelk::VectorWorkItem> spawn_work_items;  // the executable list holds their addresses
-  std::vector<pelk::TraceRecord> trace_buffer;         // of the last run, up to trace.next
+  std::deque<pelk::VectorWorkItem> spawn_work_items;  // the executable list holds their addresses
+  // What background work runs, by the place of its result. Spawn ops enter themselves when they are compiled.
+  std::unordered_map<pelk::BGExecutionReturn const*, Op*> background_ops;
+  std::vector<pelk::TraceRecord> trace_buffer;  // of the last run, up to trace.next
   pelk::TraceControl trace;
   uint32_t perf_counter = 0;  // what perfinfo() reads
   bool aperture_open = false;
@@ -212,6 +213,7 @@ class Graph final : public TarsineNNGraph {
   // ---- Clients
 
   uint32_t get_id() const override { return id_; }
+  void* power_client() { return this; }  // under which the graph votes for power
   State state() const { return state_; }
   void set_state(State s) { state_ = s; }
   GraphStatus get_status() override;
@@ -236,34 +238,48 @@ class Graph final : public TarsineNNGraph {
 
  private:
   void create_optimized_graph(pelk::Deserializer&);
+  void read_ops(pelk::Deserializer&);
   void create_from_opdefs(pelk::Deserializer&);
   GraphStatus do_append_node(std::string const&, uint32_t, std::span<InputDef const>,
                              std::span<OutputDef const>);
   GraphStatus do_append_const_node(uint32_t, OutputDef const&, void const*, size_t);
+  GraphStatus client_inputs(uint32_t node, std::span<InputDef const>, std::vector<OpRef>& to) const;
+  GraphStatus append_multi_output(pelk::string_tag_t name, uint32_t node, std::vector<OpRef> inputs,
+                                  std::span<OutputDef const>);
 
-  GraphStatus do_prepare1(VtcmCacheInstance&, FILE*);
-  GraphStatus do_prepare2_retry_loop(VtcmCacheInstance&, FILE*);
-  GraphStatus do_prepare2(VtcmCacheInstance&, FILE*, int& attempt);
+  bool place(std::vector<GraphOrdering::record*>& stack);
+  void opdef_delete(OpDefMap::iterator);
+  void check_remove_multi_output(OpDefPtr const&);
+  void queue_deletion(OpDef&);
+  GraphStatus fold(Op const&, OpDef&);
+  void replace_opdef_with_opconst(OpDef& old, std::unique_ptr<pelk::OpDef_ConstBase>);
+  struct Merged;
+  GraphStatus merge_level(std::span<OpDef*>, Merged&);
+  GraphStatus merge_outputs(OpRef node, size_t count, Merged&);
+  GraphStatus run_once(Op const&);
+
+  GraphStatus do_prepare1(VtcmCacheInstance&);
+  GraphStatus optimize_definitions();
+  GraphStatus do_prepare2_retry_loop();
+  GraphStatus do_prepare2(int& attempt);
+  GraphStatus prepare_ops();
 
   GraphStatus do_execute_inner();
   GraphStatus do_yield();
 
   uint32_t const id_;
   State state_ = construction;
-  size_t prepared_nodes_ = 0;  // definitions when preparation began
-  struct {                     // the combined flow, which tries two schedulers
-    bool running = false;
-    uint32_t block_bytes = 0;
-    uint64_t estimate = 0;
-  } trial_;
   struct {
     uint64_t counter = 0, vtcm_acquire_usec = 0, power_and_lock_usec = 0;
     std::vector<ProfileStat::yield_record> yields;
   } last_run_;
-  VtcmCacheInstance* held_ = nullptr;  // by the run
-  uint32_t kro_context_ = 0;
-  mutable std::map<void const*, Op*> entry_ops_;  // for locate_op
+  struct Held;  // what a run holds
+  Held* held_ = nullptr;
+  std::vector<Op*> entry_ops_;  // for each entry of the executable list, null for the graph's own
 };
+
+// The fast memory that a stored, prepared graph needs, in MB, and the version of its writer.
+std::pair<uint32_t, std::string> pickle_header_info(void const* buffer, size_t bytes);
 
 namespace pelk {
 inline bool tensor_wide_crouton_disabled(Graph const& g) { return g.options.disable_wide_croutons; }

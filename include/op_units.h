@@ -1,7 +1,8 @@
 // The op units, each a file in ops/src/.
 //
 // Their order is the order in which rows and rules are entered, and so decides between implementations that
-// cost the same and between rules of one priority. A new unit is declared here and takes its place in the list.
+// cost the same and between rules of one priority. A new unit is declared here and takes its place in the
+// list.
 #pragma once
 #include <initializer_list>
 

@@ -105,6 +105,10 @@ class OpDef_Const final : public OpDef_ConstBase {
   std::unique_ptr<Tensor> tensor_;
 };
 
+// A "$Const" where there is data, else a "$Shape".
+std::unique_ptr<OpDef_ConstBase> make_constant(Graph&, OpRef id, OutputDef const&, void const* data,
+                                               size_t bytes);
+
 }  // namespace pelk
 
 // What a rewrite rule remembers about a node.

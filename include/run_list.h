@@ -73,4 +73,7 @@ void run_on_all_vector_threads();
 void stop_vector_threads();
 void start_vector_threads();
 
+// What all threads together have spent on waiting, in cycles.
+extern std::atomic<uint64_t> dma_wait_cycles, background_wait_cycles;
+
 }  // namespace pelk

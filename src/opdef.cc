@@ -205,6 +205,12 @@ void OpDef_Const::serialize(Serializer& s) const {
   s.serialize_buf_withlen(tensor_->raw_data(), bytes);
 }
 
+std::unique_ptr<OpDef_ConstBase> make_constant(Graph& g, OpRef id, OutputDef const& d, void const* data,
+                                               size_t bytes) {
+  if (data && bytes) return std::make_unique<OpDef_Const>(g, id, d, data, bytes);
+  return std::make_unique<OpDef_Shape>(g, id, d);
+}
+
 uint32_t OpDef_Const::find_content_hash() const {
   return (tensor_->find_content_hash() ^ 0x11111111) * 67985 ^ find_basic_hash();
 }

@@ -1,0 +1,289 @@
+// How clients put a graph together. Whatever they pass is checked here.
+#include "include/graph.h"
+#include "include/log.h"
+#include "include/op_registry.h"
+
+namespace {
+
+constexpr uint32_t most_outputs = 4096;
+
+bool valid(OutputDef const& d) { return d.rank <= 8 && uint32_t(d.dtype) <= uint32_t(DType::Float16); }
+
+}  // namespace
+
+GraphStatus Graph::append_node(std::string const& op, uint32_t node, std::span<InputDef const> inputs,
+                               std::span<OutputDef const> outputs) {
+  try {
+    return do_append_node(op, node, inputs, outputs);
+  } catch (std::exception const& e) {
+    log_line("tarsine/src/graph:2924:Exception during append_node with %s", e.what());
+    state_ = broken;
+    return 99;
+  }
+}
+
+GraphStatus Graph::do_append_node(std::string const& op, uint32_t node, std::span<InputDef const> inputs,
+                                  std::span<OutputDef const> outputs) {
+  if (state_ != construction) {
+    log_line("tarsine/src/graph:1200:append_node, not in construction phase. state %d", int(state_));
+    return 8;
+  }
+  if (op.empty() || op[0] == '$') {
+    log_line("tarsine/src/graph:1205:append_node, name \"%s\" not allowed", op.c_str());
+    return 7;
+  }
+  if (node == 0) {
+    log_line("tarsine/src/graph:1210:can't add node with zero id");
+    return 9;
+  }
+  std::optional<std::string> const package = pelk::package_of_op_name(op);
+  if (!package) {
+    log_line("tarsine/src/graph:1218:append_node, node %x has invalid op name %s", node, op.c_str());
+    return 16;
+  }
+  if (!package->empty() && !pelk::find_op_package(*package)) {
+    log_line(
+        "tarsine/src/graph:1222:append_node, node %x with op name %s refers to unregistered op package %s",
+        node, op.c_str(), package->c_str());
+    return 16;
+  }
+  bool sound = outputs.size() <= most_outputs;
+  for (size_t i = 0; i < outputs.size(); ++i)
+    if (!valid(outputs[i])) {
+      log_line("tarsine/src/graph:1232:node %X, output %d  has improper OutputDef", node, int(i));
+      sound = false;
+    }
+  if (!sound) return outputs.size() > most_outputs ? 9 : 7;
+  if (aliases.contains(node)) {
+    log_line("tarsine/src/graph:1243:id %llx already in graph", node + 0ull);
+    return 9;
+  }
+  std::vector<OpRef> references;
+  if (GraphStatus const status = client_inputs(node, inputs, references)) return status;
+
+  pelk::string_tag_t const name = pelk::make_opname(op);
+  bool const several = outputs.size() > 1;
+  OpRef const id = OpRef::output(several ? OpRef::multi_output : 0, node);
+  if (name == pelk::make_opname("Input")) {
+    if (input_node.id) {
+      log_line("tarsine/src/graph:1253:graph has second Input node (nids = %llX and %llX",
+               input_node.id + 0ull, id.id + 0ull);
+      return 9;
+    }
+    input_node = id;
+  } else if (name == pelk::make_opname("Output")) {
+    if (output_node.id) {
+      log_line("tarsine/src/graph:1260:graph has second Output node (nids = %llX and %llX",
+               output_node.id + 0ull, id.id + 0ull);
+      return 9;
+    }
+    output_node = {node};
+  }
+  if (several) return append_multi_output(name, node, std::move(references), outputs);
+  OutputDef const* const out = outputs.empty() ? nullptr : outputs.data();
+  return op_node_insert(std::make_unique<OpDef>(*this, id, name, std::move(references), out));
+}
+
+GraphStatus Graph::client_inputs(uint32_t node, std::span<InputDef const> inputs,
+                                 std::vector<OpRef>& to) const {
+  for (InputDef const& i : inputs) {
+    if (i.node == 0 || i.node == node) {
+      log_line("tarsine/src/graph:1275:node %x has input with id %x", node, i.node);
+      return 9;
+    }
+    if (i.output >= most_outputs) {
+      log_line("tarsine/src/graph:1283:Output index too high (max %d): %X:%d, ref in op id %X",
+               int(most_outputs - 1), i.node, int(i.output), node);
+      return 9;
+    }
+    to.push_back(real_id(OpRef::output(i.output, i.node)));
+  }
+  return 0;
+}
+
+GraphStatus Graph::append_multi_output(pelk::string_tag_t name, uint32_t node, std::vector<OpRef> inputs,
+                                       std::span<OutputDef const> outputs) {
+  OutputDef const all = {0, DType::Multi, {}, int32_t(outputs.size()), 1};
+  OpRef const id = OpRef::output(OpRef::multi_output, node);
+  auto def = std::make_unique<OpDef>(*this, id, name, std::move(inputs), &all);
+  static pelk::string_tag_t const selector = pelk::make_opname("$Out");
+  for (uint32_t j = 0; j < outputs.size(); ++j) {
+    OpRef const marker = gen_Shape(*def, std::array{0u, 0u, uint32_t(outputs.size()), j});
+    auto out = std::make_unique<OpDef>(*this, OpRef::output(j, node), selector, std::vector{id, marker},
+                                       &outputs[j]);
+    if (GraphStatus const status = op_node_insert(std::move(out)); failed(status)) return status;
+  }
+  return op_node_insert(std::move(def));
+}
+
+GraphStatus Graph::append_const_node(uint32_t node, OutputDef const& d, void const* data, size_t bytes) {
+  if (state_ != construction) {
+    log_line("tarsine/src/graph:2939:Graph not in construction. Cannot append_const_node. state = %d",
+             int(state_));
+    return 98;
+  }
+  try {
+    return do_append_const_node(node, d, data, bytes);
+  } catch (std::exception const& e) {
+    log_line("tarsine/src/graph:2946:Exception during append_const_node with %s", e.what());
+    state_ = broken;
+    return 99;
+  }
+}
+
+GraphStatus Graph::do_append_const_node(uint32_t node, OutputDef const& d, void const* data, size_t bytes) {
+  if (node == 0) {
+    log_line("tarsine/src/graph:1325:can't add node with zero id");
+    return 9;
+  }
+  OpRef const id = {node};
+  std::unique_ptr<pelk::OpDef_ConstBase> def;
+  try {
+    if (valid(d)) def = pelk::make_constant(*this, id, d, data, bytes);
+  } catch (std::runtime_error const&) {}  // too little data, or no tensor for it
+  if (!def) {
+    log_line("tarsine/src/graph:1329:const node %X has improper OutputDef", node);
+    return 7;
+  }
+  if (aliases.contains(node)) {
+    log_line("tarsine/src/graph:1337:id %llx already in graph", node + 0ull);
+    return 9;
+  }
+  if (find(id)) {
+    log_line("tarsine/src/graph:1344:id %llx already in graph", node + 0ull);
+    return 9;
+  }
+  OpRef const lives_at = try_reduce_const(std::move(def));
+  if (lives_at != id) {
+    remap_id(id, lives_at);
+    aliases[id.id] = lives_at.id;
+  }
+  return 0;
+}
+
+bool Graph::is_opname_registered(std::string const& name) {
+  return !pelk::registered_ops(pelk::string_tag_t::map_str_checked(name)).empty();
+}
+
+// ---- Clients whose tensors have fewer than four dimensions
+
+namespace {
+
+template <class T> void add_to_all(std::vector<std::byte>& data, uint32_t x) {
+  for (size_t at = 0; at + sizeof(T) <= data.size(); at += sizeof(T)) {
+    T value;
+    std::memcpy(&value, &data[at], sizeof value);
+    if constexpr (std::is_integral_v<T>)
+      value = T(value + x);
+    else
+      value = value + T(float(x));
+    std::memcpy(&data[at], &value, sizeof value);
+  }
+}
+
+}  // namespace
+
+GraphStatus Graph::fixup_axis_const_node(uint32_t axis_node, uint32_t new_node, uint32_t backfill) {
+  if (state_ != construction) {
+    log_line("tarsine/src/graph:3748:fixup_axis_const_node, not in construction phase. state = %d",
+             int(state_));
+    return 8;
+  }
+  if (backfill > 3) {
+    log_line("tarsine/src/graph:3753:fixup_axis_const_node, invalid backfill amount %d", int(backfill));
+    return 10;
+  }
+  OpDef const* const axis = find(real_id({axis_node}));
+  if (!axis) {
+    log_line("tarsine/src/graph:3759:fixup_axis_const_node, did not find axis node %d", int(axis_node));
+    return 10;
+  }
+  Tensor const* const t = axis->get_tensor();
+  DType const type = axis->output.dtype;
+  size_t const bytes = !t ? 0 : axis->output.rank == 0 ? element_size(type) : t->total_storage_bytes();
+  if (bytes == 0) {
+    log_line("tarsine/src/graph:3795:fixup_axis_const_node, invalid node %d dtype %d len %zu", int(axis_node),
+             int(type), bytes);
+    return 10;
+  }
+  auto const* const from = static_cast<std::byte const*>(t->raw_data());
+  std::vector<std::byte> data(from, from + bytes);
+  switch (type) {
+    case DType::QUint8:
+    case DType::QInt8:
+      add_to_all<uint8_t>(data, backfill);
+      break;
+    case DType::QUInt16:
+    case DType::QInt16:
+      add_to_all<uint16_t>(data, backfill);
+      break;
+    case DType::Int32:
+    case DType::QInt32:
+      add_to_all<uint32_t>(data, backfill);
+      break;
+    case DType::Float32:
+      add_to_all<float>(data, backfill);
+      break;
+    case DType::Float16:
+      add_to_all<Float16>(data, backfill);
+      break;
+    default:
+      log_line("tarsine/src/graph:3782:fixup_axis_const_node, node id %d invalid dtype %d", int(axis_node),
+               int(type));
+      return 10;
+  }
+  OutputDef const d = {axis->output.rank, type, axis->output.max_sizes};
+  return append_const_node(new_node, d, data.data(), data.size());
+}
+
+GraphStatus Graph::fixup_batch_axis(uint32_t node, uint32_t batch_axis) {
+  if (state_ != construction) {
+    log_line("tarsine/src/graph:3834:fixup_batch_dim, not in construction phase. state = %d", int(state_));
+    return 8;
+  }
+  if (batch_axis == 0) return 0;
+  if (batch_axis > 2) {
+    log_line("tarsine/src/graph:3845:fixup_batch_axis, invalid batch axis %d", int(batch_axis));
+    return 10;
+  }
+  OpDef const* const def = find({node});
+  if (!def) {
+    log_line("tarsine/src/graph:3851:fixup_batch_axis, did not find node %d", int(node));
+    return 10;
+  }
+  if (def->output.rank != 4) {
+    log_line("tarsine/src/graph:3857:fixup_batch_axis, incompatible node %d of rank %d", int(node),
+             int(def->output.rank));
+    return 10;
+  }
+  if (def->output.max_sizes[0] != 1) {
+    log_line("tarsine/src/graph:3862:fixup_batch_axis, incompatible node %d of outer dim %zu", int(node),
+             size_t(def->output.max_sizes[0]));
+    return 10;
+  }
+  return 0;
+}
+
+GraphStatus Graph::fixup_node_shape(InputDef node, uint32_t const* shape, uint32_t rank) {
+  if (rank != 4) {
+    log_line("tarsine/src/graph:3877:fixup_node_shape, rank %d is not supported", int(rank));
+    return 10;
+  }
+  OpRef const id = OpRef::output(node.output, node.node);
+  OpDef* const def = find(id);
+  if (!def) {
+    log_line("tarsine/src/graph:3886:fixup_node_shape, did not find node %lld", id.id + 0ll);
+    return 10;
+  }
+  if (def->output.rank != 4) {
+    log_line("tarsine/src/graph:3892:fixup_node_shape, incompatible node %lld of rank %d", id.id + 0ll,
+             int(def->output.rank));
+    return 10;
+  }
+  if (!shape) {
+    log_line("tarsine/src/graph:3898:fixup_node_shape, invalid new_shape, dim %d is null", 0);
+    return 10;
+  }
+  std::copy_n(shape, 4, def->output.max_sizes.begin());
+  return 0;
+}

@@ -1,0 +1,191 @@
+// The stored forms of a graph: prepared, with its ops in run order and everything they need; and as the list
+// of its definitions. Persisted, don't change.
+#include "include/fa_alloc.h"
+#include "include/graph.h"
+#include "include/log.h"
+
+namespace {
+
+constexpr char version[] = "9da4298";
+constexpr uint32_t end_word = 0xBEEFF00D;
+constexpr uint32_t op_marker(uint32_t k) { return k ^ 0x1303EE71; }
+
+// Brings a piece of the graph's memory into the cache, right before the ops that lie there run. Never stored.
+class ChunkPreloadOp final : public pelk::MetaOpBase {
+ public:
+  ChunkPreloadOp(Graph& g, uint64_t id, std::span<std::byte const> chunk)
+      : MetaOpBase(g, id), chunk_(chunk) {}
+  GraphStatus execute() const override {
+    for (size_t at = 0; at < chunk_.size(); at += 512) __builtin_prefetch(&chunk_[at]);
+    return 0;
+  }
+
+ private:
+  std::span<std::byte const> chunk_;
+};
+bool is_preload(Op const* op) { return typeid(*op) == typeid(ChunkPreloadOp); }
+
+// Graph inputs and outputs, which live in their callers' buffers.
+void write_tensors(pelk::Serializer& s, std::vector<TensorPtr> const& tensors) {
+  s.simple_serialize(uint32_t(tensors.size()));
+  for (TensorPtr const& t : tensors) {
+    if (!t) return s.fail("graph input or output without a tensor");
+    t->set_raw_data_despite_danger(nullptr);
+    t->serialize(s);
+  }
+}
+
+void read_tensors(pelk::Deserializer& d, Graph& g, std::vector<TensorPtr>& tensors) {
+  for (uint32_t n = d.simple_deserialize(); n > 0; --n) tensors.push_back(d.deserialize_tensor(nullptr, g));
+}
+
+}  // namespace
+
+size_t Graph::serialize(pelk::Serializer& s) {
+  size_t const start = s.total_bytes();
+  s.serialize_uint64(uint64_t(options.vtcm_mb) << 20);
+  s.serialize_buf_withlen(version, sizeof version - 1);
+  allocator->serialize(s);
+  if (s.error_text) return 0;
+  write_tensors(s, input_tensors);
+  write_tensors(s, output_tensors);
+  if (s.error_text) return 0;
+
+  std::vector<Op const*> ops(first_list.begin(), first_list.end());
+  size_t const preloads = std::count_if(run_list.begin(), run_list.end(), is_preload);
+  if (ops.empty() && preloads == 0) {  // prepared here, not read: constants and the like do not run
+    std::vector<Op*> running = run_list;
+    std::sort(running.begin(), running.end());
+    for (auto const& [id, op] : op_map)
+      if (!std::binary_search(running.begin(), running.end(), op.get())) ops.push_back(op.get());
+  }
+  std::copy_if(run_list.begin(), run_list.end(), std::back_inserter(ops), std::not_fn(is_preload));
+  s.serialize_uint32(ops.size(), run_list.size() - preloads, spawn_count);
+  for (uint32_t k = 0; k < ops.size(); ++k) {
+    s.simple_serialize(op_marker(k));
+    ops[k]->serialize(s);
+    if (s.error_text) return 0;
+  }
+  s.finish_refs();
+  s.simple_serialize(end_word);
+  return s.error_text ? 0 : s.total_bytes() - start;
+}
+
+Graph::Graph(uint32_t id, pelk::Deserializer& d, bool is_prepared) : Graph(id) {
+  d.graph = this;
+  if (!is_prepared) {
+    VtcmCacheInstance const held(vtcm);
+    create_from_opdefs(d);
+    return;
+  }
+  try {
+    create_optimized_graph(d);
+  } catch (std::exception const& e) {
+    log_line("tarsine/src/graph:5647:Exception during Deserialize Graph with %s\n", e.what());
+    if (d.error_text) d.error_text = "exception";
+    state_ = broken;
+  }
+}
+
+void Graph::create_optimized_graph(pelk::Deserializer& d) {
+  uint64_t const hardware = nn_os_vtcm_get_hardware_size(), need = d.deserialize_uint64();
+  if (need > hardware) {
+    log_line("tarsine/src/graph:5512:Deserialize VTCM check failed. Hardware size %zd, pickle needs %zd\n",
+             size_t(hardware), size_t(need));
+    state_ = vtcm_too_small;
+    return;
+  }
+  options.vtcm_mb = need >> 20;
+  if (vtcm_acquire_with_ddr_cache(vtcm, need, request_yield_callback, this) != 0) {
+    log_line("tarsine/src/graph:5518:failed to vtcm acquire, cannot prepare");
+    state_ = broken;
+    return;
+  }
+  d.deserialize_str();  // any version will do
+  allocator->set_tcm_pool(vtcm.address, vtcm.size);
+  allocator->set_largest_memory_alloc_size(options.largest_memory_alloc_size);
+  allocator->deserialize(d);
+  d.allocator = allocator.get();
+  if (!d.error_text) {
+    read_tensors(d, *this, input_tensors);
+    read_tensors(d, *this, output_tensors);
+    read_ops(d);
+  }
+  if (d.error_text) {
+    log_line("tarsine/src/graph:5608:deserialize failed: %s\n", d.error_text);
+    state_ = unreadable;
+    return;
+  }
+  compile();
+  drel_mem_cache_phys_clean(0, 0, 2);
+  state_ = prepared;
+}
+
+void Graph::read_ops(pelk::Deserializer& d) {
+  uint32_t const total = d.simple_deserialize(), running = d.simple_deserialize();
+  spawn_count = d.simple_deserialize();
+  constexpr size_t least_record = 16;
+  if (running > total || total > d.remaining() / least_record) return d.fail("op count not sane");
+  first_list.reserve(total - running);
+  run_list.reserve(running + 1 + total / 16);
+  size_t chunks = 0;
+  for (uint32_t k = 0; k < total && !d.error_text; ++k) {
+    d.simple_deserialize();  // the marker
+    OpPtr op = d.deserialize_op(*this);
+    if (size_t const n = crate.chunk_count(); k == 0 || n > chunks) {
+      chunks = n;
+      run_list.push_back(
+          crate.emplace<ChunkPreloadOp>(*this, uint64_t(next_id++) << 32, crate.chunks().back()));
+    }
+    (k < total - running ? first_list : run_list).push_back(op.release());  // the crate owns it
+  }
+  if (d.error_text) return;
+  d.finish_refs();
+  d.simple_deserialize();  // the end word
+  for (auto const* const list : {&first_list, &run_list})
+    for (Op const* const op : *list)
+      if (!op->operands_fit()) return d.fail("op with operands of another class");
+}
+
+std::pair<uint32_t, std::string> pickle_header_info(void const* buffer, size_t bytes) {
+  pelk::Deserializer d(buffer, bytes);
+  uint64_t const need = d.deserialize_uint64();
+  return {uint32_t(need >> 20), std::string(d.deserialize_str())};
+}
+
+// ---- Definitions
+
+enum Kind : uint32_t { plain = 0, constant = 1, shape = 2 };
+
+void Graph::serialize_opdefs(pelk::Serializer& s) const {
+  s.serialize_uint64(input_node.id);
+  s.serialize_uint64(output_node.id);
+  s.simple_serialize(uint32_t(opdefs.size()));
+  for (auto const& [id, entry] : opdefs) {
+    if (!entry.def) return s.fail("node without definition");
+    bool const base = entry.def->has(opdef_flag_constbase);
+    s.simple_serialize(uint32_t(!base ? plain : entry.def->get_tensor() ? constant : shape));
+    entry.def->serialize(s);
+    if (s.error_text) return;
+  }
+}
+
+void Graph::create_from_opdefs(pelk::Deserializer& d) {
+  input_node.id = d.deserialize_uint64();
+  output_node.id = d.deserialize_uint64();
+  for (uint32_t n = d.simple_deserialize(); n > 0 && !d.error_text; --n) {
+    std::unique_ptr<OpDef> def;
+    switch (d.simple_deserialize()) {
+      case shape:
+        def = std::make_unique<pelk::OpDef_Shape>(*this, d);
+        break;
+      case constant:
+        def = std::make_unique<pelk::OpDef_Const>(*this, d);
+        break;
+      default:
+        def = std::make_unique<OpDef>(*this, d);
+    }
+    op_node_insert(std::move(def));
+  }
+  if (!opdefs.empty()) next_id = std::max(next_id, uint32_t(opdefs.rbegin()->first >> 32) + 1);
+}
