@@ -1,6 +1,7 @@
 // Vector registers as types: arithmetic on them works lane by lane.
 #pragma once
 #include <cstdint>
+#include <cstring>
 
 namespace kernels {
 
@@ -12,5 +13,12 @@ using u8x64 = uint8_t __attribute__((vector_size(64)));
 
 // One lane for each channel of a pixel.
 template <class T> using x32 __attribute__((vector_size(32 * sizeof(T)))) = T;
+
+// From any address.
+template <class V> V load(void const* from) {
+  V v;
+  std::memcpy(&v, from, sizeof v);
+  return v;
+}
 
 }  // namespace kernels
