@@ -5,7 +5,7 @@
 namespace kernels {
 
 struct block_view {
-  void* const* blocks;                // table entry of the first block
+  void* const* blocks;                // table entry of the block that holds the first element
   uint32_t depth_blocks, row_blocks;  // table entries from a block to its right and to its lower neighbour
   uint32_t width, height, depth;
 };

@@ -1,0 +1,103 @@
+// The 8-bit convolution beside oneDNN's, on one core.
+//
+// Both take turns, ten runs each, and the counters are medians: GMAC/s of either, and ours / theirs. "zeros"
+// has a padding that both may skip; "codes" has one that holds other codes than 0, so both must multiply it.
+#include <benchmark/benchmark.h>
+#include <omp.h>
+
+#include <algorithm>
+#include <chrono>
+#include <dnnl.hpp>
+#include <unordered_map>
+
+#include "tests/support/convolution.h"
+
+namespace {
+
+test::convolution const shapes[] = {{56, 56, 64, 64, 3, 3},      {56, 56, 64, 256, 1, 1},
+                                    {28, 28, 128, 128, 3, 3},    {14, 14, 256, 256, 3, 3},
+                                    {28, 28, 128, 128, 3, 3, 2}, {7, 7, 512, 512, 3, 3}};
+
+class OneDnn {
+ public:
+  OneDnn(test::convolution const& c, int64_t size, int64_t padding) {
+    using namespace dnnl;
+    using type = memory::data_type;
+    auto const any = [](memory::dims size, type t) { return memory::desc(size, t, memory::format_tag::any); };
+    memory::dims const stride = {c.stride, c.stride}, edge = {padding, padding};
+    primitive_attr scales;
+    scales.set_output_scales(1 << 1, std::vector<float>(c.out_depth, 0.001f));
+    convolution_forward::primitive_desc const chosen(
+        {prop_kind::forward_inference, algorithm::convolution_direct,
+         any({1, c.in_depth, size, size}, type::u8),
+         any({c.out_depth, c.in_depth, c.rows, c.columns}, type::s8), any({c.out_depth}, type::s32),
+         any({1, c.out_depth, c.height, c.width}, type::u8), stride, edge, edge},
+        scales, engine_);
+    convolution_ = convolution_forward(chosen);
+    add(DNNL_ARG_SRC, chosen.src_desc()), add(DNNL_ARG_WEIGHTS, chosen.weights_desc());
+    add(DNNL_ARG_BIAS, chosen.bias_desc()), add(DNNL_ARG_DST, chosen.dst_desc());
+  }
+  void run() {
+    convolution_.execute(stream_, arguments_);
+    stream_.wait();
+  }
+
+ private:
+  void add(int argument, dnnl::memory::desc const& desc) {
+    dnnl::memory const data(desc, engine_);
+    std::generate_n(static_cast<uint8_t*>(data.get_data_handle()), desc.get_size(),
+                    std::ref(test::random_number));
+    arguments_.emplace(argument, data);
+  }
+  dnnl::engine engine_{dnnl::engine::kind::cpu, 0};
+  dnnl::stream stream_{engine_};
+  dnnl::convolution_forward convolution_;
+  std::unordered_map<int, dnnl::memory> arguments_;
+};
+
+double median_of(std::vector<double>& seconds) {
+  std::nth_element(seconds.begin(), seconds.begin() + seconds.size() / 2, seconds.end());
+  return seconds[seconds.size() / 2];
+}
+
+void beside_onednn(benchmark::State& state, test::convolution c, bool zeros) {
+  omp_set_num_threads(1);
+  uint32_t const padding = c.rows / 2, size = c.height * c.stride;
+  if (padding && c.stride == 1) c.front = {0, 8 - padding, 8 - padding, 0};  // the image begins with a block
+  test::prepared<kernels::tall_8> ours(c);
+  for (uint32_t o = 0; o < c.out_depth; ++o) {
+    int32_t* const word = ours.scales.elements.at<int32_t>({0, 0, o / 32, o % 32});
+    word[0] = 1 << 22 | 13 << 10 | test::up_to(1023), word[32] = test::up_to(100);
+  }
+  if (zeros && padding)
+    test::each_coords(c.in_size(), [&](kernels::coords at) {
+      if (!at[1] || !at[2] || std::max(at[1], at[2]) > size) *ours.in.elements.at<uint8_t>(at) = 0;
+    });
+  ours.prepare();
+  OneDnn theirs(c, zeros ? size : size + 2 * padding, zeros ? padding : 0);
+
+  auto const seconds_of = [](auto& convolution) {
+    auto const start = std::chrono::steady_clock::now();
+    for (int i = 0; i < 10; ++i) convolution.run();
+    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count() / 10;
+  };
+  std::vector<double> our_seconds, their_seconds;
+  for (auto _ : state) our_seconds.push_back(seconds_of(ours)), their_seconds.push_back(seconds_of(theirs));
+  double const products = double(c.height) * c.width * c.in_depth * c.out_depth * c.rows * c.columns;
+  double const a = products / median_of(our_seconds) / 1e9, b = products / median_of(their_seconds) / 1e9;
+  state.counters["ours"] = a, state.counters["oneDNN"] = b, state.counters["ratio"] = a / b;
+}
+
+int const registered = [] {
+  for (test::convolution const& c : shapes)
+    for (bool zeros : {true, false}) {
+      if (!zeros && c.rows == 1) continue;
+      std::ostringstream name;
+      name << c.height << 'x' << c.width << ' ' << c.in_depth << " to " << c.out_depth << ", filter "
+           << c.rows << ", stride " << c.stride << (zeros ? ", zeros" : ", codes");
+      benchmark::RegisterBenchmark(name.str().c_str(), beside_onednn, c, zeros)->MinTime(1);
+    }
+  return 0;
+}();
+
+}  // namespace
