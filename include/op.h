@@ -154,6 +154,11 @@ struct Signature {
     for (size_t i = 0; i < std::min(before, slots.size()); ++i) n += slots[i].role == role;
     return n;
   }
+  // The operand that a parameter stands for, or the first of them.
+  constexpr uint32_t first(size_t slot) const {
+    Role const r = slots[slot].role;
+    return r == Role::more_out ? count(Role::out) : r == Role::more_in ? count(Role::in) : count(r, slot);
+  }
   // Whether every operand is of its parameter's class, and none is left over.
   bool accepts(OpIoPtrs const&) const;
   bool accepts(Op const&) const;

@@ -44,15 +44,11 @@ template <class T> struct Param<T const&> {
 };
 template <class T> struct Param<Vector<T*> const&> {
   static constexpr Slot slot{Role::more_out, &tensor_kind<T>};
-  static Vector<T*> get(TypicalOpUtil const& op, uint32_t) {
-    return {op.outputs(op.signature()->count(Role::out))};
-  }
+  static Vector<T*> get(TypicalOpUtil const& op, uint32_t i) { return {op.outputs(i)}; }
 };
 template <class T> struct Param<Vector<T const*> const&> {
   static constexpr Slot slot{Role::more_in, &tensor_kind<T>};
-  static Vector<T const*> get(TypicalOpUtil const& op, uint32_t) {
-    return {op.inputs(op.signature()->count(Role::in))};
-  }
+  static Vector<T const*> get(TypicalOpUtil const& op, uint32_t i) { return {op.inputs(i)}; }
 };
 template <> struct Param<Graph&> {
   static constexpr Slot slot{Role::graph, nullptr};
@@ -70,7 +66,7 @@ template <class... P> struct SignatureOf<int (*)(P...)> {
 
   static auto call(TypicalOpUtil const& op, auto&& f) {  // f with the operands of an op
     return [&]<size_t... I>(std::index_sequence<I...>) {
-      return f(Param<P>::get(op, value.count(slots[I].role, I))...);
+      return f(Param<P>::get(op, std::integral_constant<uint32_t, value.first(I)>())...);
     }
     (std::index_sequence_for<P...>());
   }

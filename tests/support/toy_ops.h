@@ -12,10 +12,7 @@ template <class T> int toy_negate_impl(T& out, T const& in) {
 
 // The smaller ones, and the larger ones.
 template <class T> int toy_sort_impl(T& low, T& high, T const& a, T const& b) {
-  pointwise(
-      low, [](float x, float y) { return std::min(x, y); }, a, b);
-  return pointwise(
-      high, [](float x, float y) { return std::max(x, y); }, a, b);
+  return pointwise(low, fminf, a, b) | pointwise(high, fmaxf, a, b);
 }
 
 template <class T> int toy_sum_impl(T& out, T const& first, Vector<T const*> const& more) {
