@@ -97,7 +97,8 @@ template <auto F>
 using OpOf = std::conditional_t<SignatureOf<decltype(F)>::variadic, VariadicOp<F>, TypicalOp<F>>;
 
 // Params::fill(outputs, inputs) works out once what every run needs, and returns the function that runs on
-// it, or null for the ordinary way. It keeps no address of a flat tensor's data: that may change.
+// it and must not throw, or null for the ordinary way. It keeps no address of a flat tensor's data: that may
+// change.
 template <auto F, class Params> class TypicalOpWithCompiler : public TypicalOp<F> {
  public:
   using TypicalOp<F>::TypicalOp;

@@ -1,7 +1,6 @@
 #include "include/op_registry.h"
 
 #include <map>
-#include <typeindex>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -12,7 +11,7 @@ namespace {
 // Made on first use and never destroyed: ops outlive static objects.
 struct Registry {
   std::map<string_tag_t, std::vector<op_reg_parms>> by_name;
-  std::unordered_map<std::type_index, op_reg_parms> by_type;
+  std::unordered_map<std::type_info const*, op_reg_parms> by_type;
   std::unordered_set<std::string> packages;
 };
 Registry& registry() {
@@ -24,7 +23,7 @@ Registry& registry() {
 
 void register_op(string_tag_t full_name, op_reg_parms const& r) {
   deserialize_op_register(*r.type, r.read, r.simple != nullptr);
-  registry().by_type.try_emplace(*r.type, r);
+  registry().by_type.try_emplace(r.type, r);
   registry().by_name[full_name].push_back(r);
 }
 
@@ -42,7 +41,7 @@ std::vector<string_tag_t> registered_op_names() {
 
 op_reg_parms const* op_info_map_lookup(std::type_info const& type) {
   auto const& all = registry().by_type;
-  auto const at = all.find(type);
+  auto const at = all.find(&type);
   return at != all.end() ? &at->second : nullptr;
 }
 
