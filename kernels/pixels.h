@@ -12,12 +12,22 @@
 namespace kernels {
 
 // Where a pixel's channels c[3] to c[3] + 31 stand; c[3] is a multiple of 32, and v leaves out no pixels.
-template <layout L> auto* pixel(view const& v, coords c) {
+template <layout L> [[gnu::always_inline]] inline auto* pixel(view const& v, coords c) {
   using T = std::conditional_t<L.bytes == 1, uint8_t, std::conditional_t<L.bytes == 2, uint16_t, int32_t>>;
   uint32_t const b = c[0] + v.first[0], h = c[1] + v.first[1], w = c[2] + v.first[2];
   uint32_t const row = b * v.entry[0] + (h >> L.bits[1]) * v.entry[1];
   void* const block = v.blocks[row + (w >> L.bits[2]) * v.entry[2] + c[3] / 32];
   return static_cast<T*>(block) + L.at({0, h % (1u << L.bits[1]), w % (1u << L.bits[2]), 0});
+}
+
+// Interleaved neighbours share 32 words; where in each of them the pixel's channel begins, and its bits.
+struct bits {
+  uint32_t place, mask;
+};
+template <layout L> bits place_in_words(view const& v, coords c) {
+  static_assert(L.bytes * L.step[3] == 4);
+  uint32_t const row = (v.first[1] + c[1]) % L.mixed_rows, col = (v.first[2] + c[2]) % L.mixed_cols;
+  return {8 * L.bytes * (row * L.mixed_cols + col), ~0u >> (32 - 8 * L.bytes)};
 }
 
 // Its channels as lanes of type V.
@@ -26,26 +36,25 @@ template <layout L, class V> x32<V> load(view const& v, coords c) {
   if constexpr (L.step[3] == 1) {
     x32<std::remove_cvref_t<decltype(*p)>> a;
     std::memcpy(&a, p, sizeof a);
-    return __builtin_convertvector(a, x32<V>);
-  } else {  // two columns share 32 words: take one half of each
-    static_assert(L.bytes == 2 && L.step[3] == 2);
-    uint32_t const odd = (v.first[2] + c[2]) % 2;
+    return convert<V>(a);
+  } else {
+    auto const [place, mask] = place_in_words<L>(v, c);
     x32<uint32_t> a;
-    std::memcpy(&a, p - odd, sizeof a);
-    return __builtin_convertvector(a >> 16 * odd & 0xFFFF, x32<V>);
+    std::memcpy(&a, p - place / L.bytes / 8, sizeof a);
+    return convert<V>(a >> place & mask);
   }
 }
 template <layout L, class V> void store(view const& v, coords c, x32<V> value) {
   auto* p = pixel<L>(v, c);
   if constexpr (L.step[3] == 1) {
-    auto const a = __builtin_convertvector(value, x32<std::remove_cvref_t<decltype(*p)>>);
+    auto const a = convert<std::remove_cvref_t<decltype(*p)>>(value);
     std::memcpy(p, &a, sizeof a);
   } else {
-    uint32_t const odd = (v.first[2] + c[2]) % 2;
+    auto const [place, mask] = place_in_words<L>(v, c);
     x32<uint32_t> a;
-    std::memcpy(&a, p - odd, sizeof a);
-    a = (a & 0xFFFF0000 >> 16 * odd) | (__builtin_convertvector(value, x32<uint32_t>) & 0xFFFF) << 16 * odd;
-    std::memcpy(p - odd, &a, sizeof a);
+    std::memcpy(&a, p - place / L.bytes / 8, sizeof a);
+    a = (a & ~(mask << place)) | (convert<uint32_t>(value) & mask) << place;
+    std::memcpy(p - place / L.bytes / 8, &a, sizeof a);
   }
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 #include <cstdint>
 #include <cstring>
+#include <type_traits>
 
 namespace kernels {
 
@@ -19,6 +20,17 @@ template <class V> V load(void const* from) {
   V v;
   std::memcpy(&v, from, sizeof v);
   return v;
+}
+
+// Its lanes as those of another type. The compiler converts whole vectors only to half or twice the size.
+template <class To> x32<To> convert(auto v) {
+  using From = std::remove_cvref_t<decltype(v[0])>;
+  if constexpr (sizeof(To) == sizeof(From) && std::is_integral_v<To> && std::is_integral_v<From>)
+    return x32<To>(v);
+  else if constexpr (sizeof(To) > 2 * sizeof(From) || sizeof(From) > 2 * sizeof(To))
+    return __builtin_convertvector(__builtin_convertvector(v, x32<uint16_t>), x32<To>);
+  else
+    return __builtin_convertvector(v, x32<To>);
 }
 
 }  // namespace kernels
