@@ -124,7 +124,8 @@ class LayoutTensor : public RankedTensor<4> {
   bool flat_or_weights() const { return def_.layout.storage != LayoutDef::blocked; }
   void take_shape(std::array<uint32_t, 4> const& dims, std::array<uint32_t, 4> const& pad, uint16_t flags);
   void make_table();
-  kernels::view grid() const;
+  kernels::view grid() const;  // of every layout; only for elements() can `at` be used
+  void* address(kernels::view const&, coords) const;
 
   TensorDef const& def_;
   Graph& graph_;

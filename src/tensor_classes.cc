@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "include/crate.h"
+#include "include/graph.h"
 
 using kernels::view;
 
@@ -161,18 +161,15 @@ view LayoutTensor::grid() const {
 
 view LayoutTensor::elements() const { return def_.layout.storage == LayoutDef::weights ? view{} : grid(); }
 
-namespace {
-
-void* address(view const& v, LayoutDef const& layout, coords c) {
+void* LayoutTensor::address(view const& v, coords c) const {
+  LayoutDef const& layout = def_.layout;
   if (layout.storage != LayoutDef::weights) return v.at<void>(c);
   auto const [block, element] = v.find(c);
   return static_cast<char*>(v.blocks[0]) + block * layout.block_bytes() + element * layout.order.bytes;
 }
 
-}  // namespace
-
 void* LayoutTensor::element_addr(uint32_t const* c) const {
-  return address(grid(), def_.layout, {c[0], c[1], c[2], c[3]});
+  return address(grid(), {c[0], c[1], c[2], c[3]});
 }
 
 uint64_t LayoutTensor::get_checksum() const {
@@ -181,7 +178,7 @@ uint64_t LayoutTensor::get_checksum() const {
   uint32_t const bytes = def_.layout.order.bytes;
   auto const element = [&](coords c) {
     uint32_t bits = 0;
-    return std::memcpy(&bits, address(v, def_.layout, c), bytes), bits;
+    return std::memcpy(&bits, address(v, c), bytes), bits;
   };
   uint32_t const first = element({});
   uint64_t sum = 0;
