@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "include/graph.h"
+#include "include/crate.h"
 
 using kernels::view;
 

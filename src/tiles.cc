@@ -80,12 +80,16 @@ template <uint32_t bytes, class F> void each_tile(Tensor const& t, F f) {
 }  // namespace
 
 template <uint32_t bytes> int raw_copy_by_tiles(Tensor& dst, Tensor const& src) {
+  view const to = view_of(dst), from = view_of(src);
+  if (!empty(to) && !empty(from)) {  // all at once
+    coords common;
+    for (int i = 0; i < 4; ++i) common[i] = std::min(to.size[i], from.size[i]);
+    copy(part(to, {}, common), part(from, {}, common));
+    return 0;
+  }
   Tile<bytes> tile;
   each_tile<bytes>(src, [&](uint32_t rows, position p) {
-    void* const to = const_cast<void*>(dst.read_tile(rows | probe, &tile, p.b, p.h, p.w, p.d));
-    bool const direct = to != &tile;
-    void const* const from = src.read_tile(rows | copied * direct, to, p.b, p.h, p.w, p.d);
-    if (!direct) dst.write_tile(rows, from, p.b, p.h, p.w, p.d);
+    dst.write_tile(rows, src.read_tile(rows, &tile, p.b, p.h, p.w, p.d), p.b, p.h, p.w, p.d);
   });
   return 0;
 }
