@@ -60,8 +60,9 @@ class Allocator {
   // error text is set and the entry is null.
   virtual void deserialize_blocks(Deserializer&, void** blocks, size_t size, uint32_t n) = 0;
 
-  // Zeroed memory, aligned to 256 at least, that the graph frees at its end if nobody did before.
-  void* tracked_aligned_alloc(uint32_t alignment, size_t size);
+  // Memory, aligned to 256 at least, that the graph frees at its end if nobody did before. It is zeroed,
+  // unless the caller says that he fills it.
+  void* tracked_aligned_alloc(uint32_t alignment, size_t size, bool zeroed = true);
   void tracked_free(void*);
 
   Mode mode() const { return mode_; }

@@ -77,6 +77,8 @@ uint32_t drel_user_status_get();
 int drel_mem_cache_clean(void const* address, size_t size, int operation, int cache);
 int drel_mem_cache_phys_clean(uint32_t mask, uint32_t match, int operation);
 
+// A hint: this memory will be used from end to end, so it may come in large pages. Its contents stay.
+void drel_mem_large_pages(void* address, size_t size);
 void* drel_malloc(size_t);
 void drel_free(void*);
 
