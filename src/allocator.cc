@@ -13,10 +13,12 @@ void Allocator::set_mode(Mode m) {
 }
 
 // Large pieces come from calloc as untouched pages: what a plan reserves costs nothing before it is used.
-void* Allocator::tracked_aligned_alloc(uint32_t alignment, size_t size) {
+void* Allocator::tracked_aligned_alloc(uint32_t alignment, size_t size, bool zeroed) {
   alignment = std::max(alignment, 256u);
-  std::unique_ptr<void, Graph::Free> raw(std::calloc(1, alignment + size));
+  std::unique_ptr<void, Graph::Free> raw(zeroed ? std::calloc(1, alignment + size)
+                                                : std::malloc(alignment + size));
   if (!raw) throw std::bad_alloc();
+  if (size >= 4 << 20) drel_mem_large_pages(raw.get(), size);
   auto const address = (reinterpret_cast<uintptr_t>(raw.get()) + alignment - 1) / alignment * alignment;
   void* const aligned = reinterpret_cast<void*>(address);
   owner.tracked_allocations[aligned] = std::move(raw);

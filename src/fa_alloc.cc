@@ -140,7 +140,8 @@ void FancyAllocator::allocate_persistent_blocks(void** blocks, uint32_t n, size_
 uint32_t FancyAllocator::add_pool(uint32_t alignment, size_t size, MemoryClass mem_class) {
   alignment = std::max(alignment, 256u);
   size = round_up(size, alignment);
-  char* const base = size ? static_cast<char*>(tracked_aligned_alloc(alignment, size)) : nullptr;
+  bool const zeroed = mem_class != MemoryClass::Pickled;
+  char* const base = size ? static_cast<char*>(tracked_aligned_alloc(alignment, size, zeroed)) : nullptr;
   pools_.push_back({base, size, size, alignment, mem_class});
   return uint32_t(pools_.size());
 }
@@ -149,6 +150,12 @@ void FancyAllocator::clear_pools() {
   for (PoolRecord const& pool : pools_)
     if (pool.owned_size) tracked_free(pool.base);
   pools_.resize(1);
+  pools_final_ = false;
+}
+
+void FancyAllocator::set_aperture(PoolRecord const& pool) {
+  aperture_base_ = pool.base;
+  aperture_size_ = round_up(pool.size, 65536);
 }
 
 }  // namespace fa
