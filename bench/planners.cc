@@ -1,0 +1,66 @@
+// The planners on networks of 1,000 to 50,000 blocks. The time for each block stays nearly the same.
+#include <benchmark/benchmark.h>
+
+#include <random>
+
+#include "include/graph.h"
+#include "tests/support/block_op.h"
+
+namespace {
+
+// Ops that write a tensor of some croutons each, and read what one to three of the last ten wrote.
+struct Network {
+  Network(size_t blocks, MemoryClass c) {
+    std::mt19937 random(1);
+    allocator.set_tcm_pool(nullptr, 1 << 20);  // which 1,000 blocks more than fill
+    for (size_t made = 0; made < blocks;) {
+      auto& op = *ops.emplace_back(
+          std::make_unique<BlockOp>(graph, ops.size() + 1, c, random() % 4 ? 0 : uint64_t(pelk::for_dma)));
+      for (uint32_t n = 1 + random() % 3; n-- && ops.size() > 1;) {
+        BlockOp const& from = *ops[ops.size() - 2 - random() % std::min<size_t>(ops.size() - 1, 10)];
+        op.producers.push_back(&from);
+        op.reads.insert(op.reads.end(), from.writes.begin(), from.writes.end());
+      }
+      for (uint32_t n = 1 + random() % 16; n--; ++made)
+        op.writes.push_back(allocator.new_block(2048, 2048, c));
+      run_list.push_back(&op);
+    }
+  }
+  Graph graph{1};
+  fa::FancyAllocator& allocator = *graph.allocator;
+  std::vector<std::unique_ptr<BlockOp>> ops;
+  std::vector<Op*> run_list;
+};
+
+template <class F> void run(benchmark::State& state, MemoryClass c, F plan) {
+  auto network = std::make_unique<Network>(state.range(0), c);
+  for (auto _ : state) {
+    if (plan(network->allocator, network->run_list)) return state.SkipWithError("no plan");
+    if (c == MemoryClass::TCM) continue;
+    state.PauseTiming();  // the pools are made for good
+    network = std::make_unique<Network>(state.range(0), c);
+    state.ResumeTiming();
+  }
+  state.counters["time/block"] = benchmark::Counter(
+      state.range(0), benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
+}
+
+void simple(benchmark::State& s) {
+  run(s, MemoryClass::TCM, [](auto& a, auto& ops) { return a.allocate_tcm_blocks(ops, false); });
+}
+void reserving(benchmark::State& s) {
+  run(s, MemoryClass::TCM, [](auto& a, auto& ops) { return a.allocate_tcm_blocks(ops, true); });
+}
+void bestfit(benchmark::State& s) {
+  run(s, MemoryClass::TCM,
+      [](auto& a, auto& ops) { return a.allocate_tcm_blocks_bestfit(ops, true, 3 << 18); });
+}
+void physical(benchmark::State& s) {
+  run(s, MemoryClass::Plain, [](auto& a, auto& ops) { return a.allocate_physical(ops); });
+}
+BENCHMARK(simple)->Arg(1000)->Arg(10000)->Arg(50000);
+BENCHMARK(reserving)->Arg(1000)->Arg(10000)->Arg(50000);
+BENCHMARK(bestfit)->Arg(1000)->Arg(10000)->Arg(50000);
+BENCHMARK(physical)->Arg(1000)->Arg(10000)->Arg(50000);
+
+}  // namespace
