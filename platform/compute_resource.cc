@@ -38,6 +38,7 @@ class resource_manager {
     std::lock_guard guard(lock_);
     uint32_t const there = platform::configuration().vtcm_bytes;
     if (wanted.vtcm_bytes > there || mprotect(vtcm_, there, PROT_READ | PROT_WRITE) != 0) return 0;
+    madvise(vtcm_, there, MADV_HUGEPAGE);  // or the first run spends long on page faults
     vtcm_bytes_ = std::max(vtcm_bytes_, there);
     wanted.vtcm = vtcm_;
     clients_.emplace(++last_, client{wanted.release, wanted.argument});

@@ -148,8 +148,10 @@ static constinit std::atomic<uint32_t> contexts_in_use{0};
 
 int drel_zel_lock(int) {
   if (auto const failure = platform::failure_of("drel_zel_lock")) return *failure;
-  if (contexts_in_use++ < platform::configuration().vector_contexts) return 0;
-  --contexts_in_use;
+  uint32_t used = contexts_in_use;
+  while (used < platform::configuration().vector_contexts) {
+    if (contexts_in_use.compare_exchange_weak(used, used + 1)) return 0;
+  }
   return -1;
 }
 int drel_zel_unlock() {

@@ -6,10 +6,10 @@
 
 namespace platform {
 
-static constinit machine current;
+static constinit std::atomic<machine> current{machine{}};
 
 void configure(machine const& m) { current = m; }
-machine const& configuration() { return current; }
+machine configuration() { return current; }
 
 // Never destroyed: what the library does at its end still asks here.
 struct failures {

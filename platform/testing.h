@@ -17,7 +17,7 @@ struct machine {
 };
 // Takes effect with the next query; what is already held stays.
 void configure(machine const&);
-machine const& configuration();
+machine configuration();
 
 // The next call of this function returns `result` and does nothing else (an allocation returns null).
 void fail_once(std::string const& function, int result);
