@@ -67,6 +67,7 @@ int wait_for_background(BGExecutionReturn const&);
 
 int vector_thread_count();
 // Waits until all work that was sent before is done. Nothing of the graph is in use by a thread afterwards.
+// Not for the threads themselves.
 void run_on_all_vector_threads();
 
 // Ends the threads, and starts as many as the machine then has vector contexts. For tests, and at exit.

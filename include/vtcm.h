@@ -13,6 +13,7 @@ struct VtcmData : VtcmRegion {
   Graph* graph;
 };
 
+// The graph then has `size` bytes, however much there is.
 int vtcm_acquire_with_ddr_cache(VtcmData&, uint32_t size, int (*release)(unsigned, void*), void* argument);
 void vtcm_release_with_ddr_cache(VtcmData&) noexcept;
 int vtcm_save_to_ddr_cache(VtcmData const&, pelk::DMA_Manager&);

@@ -1,8 +1,9 @@
 // The manager of the fast memory (VTCM) and of the matrix unit, which all clients share.
 //
 // A client acquires a context once. Only between acquire_cached and release_cached does it hold the one VTCM
-// there is, alone and always at the same address; while another client waits for it, the holder's release
-// callback runs on a thread of the manager. What a client wrote stays until another one holds the memory.
+// there is, alone and always at the same address; when another client begins to wait for it, the holder's
+// release callback runs on a thread of the manager, and must not call the manager itself. What a client wrote
+// stays until another one holds the memory.
 //
 // Any of these calls may be missing on a device: then it is null.
 #pragma once
