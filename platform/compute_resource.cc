@@ -56,15 +56,17 @@ class resource_manager {
     std::unique_lock lock(lock_);
     if (!clients_.contains(context)) return FAILED;
     if (holder_ != context) queue_.push_back(context);
+    unsigned asked = 0;  // the holder that was asked to give it up
     for (bool late = false; holder_ != context;) {
       if (!clients_.contains(context)) return FAILED;  // ended while it waited
       if (!holder_ && queue_.front() == context) {
         queue_.pop_front();
         holder_ = context;
-        changed_.notify_all();  // the next one in the queue asks for it
+        changed_.notify_all();  // the others in the queue ask for it
       } else if (late) {
         end(context);
-      } else if (holder_ && !asked_) {
+      } else if (holder_ && asked != holder_) {
+        asked = holder_;
         ask_holder(lock);
       } else {
         late = changed_.wait_until(lock, deadline) == std::cv_status::timeout;
@@ -114,21 +116,20 @@ class resource_manager {
       : vtcm_(mmap(nullptr, ADDRESS_SPACE, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0)) {}
 
   void ask_holder(std::unique_lock<std::mutex>& lock) {
-    asked_ = true;
-    unsigned const holder = holder_;
     lock.unlock();
     std::thread([&] {
       std::lock_guard guard(lock_);
-      if (holder_ != holder) return;
-      client const& c = clients_.at(holder);
-      if (c.release) c.release(holder, c.argument);
+      auto const holder = clients_.find(holder_);
+      if (holder != clients_.end() && holder->second.release) {
+        holder->second.release(holder_, holder->second.argument);
+      }
     }).join();
     lock.lock();
   }
 
   void free_memory() {
     if (overwriter_waits_) std::memset(vtcm_, 0xA5, vtcm_bytes_);
-    overwriter_waits_ = asked_ = false;
+    overwriter_waits_ = false;
     holder_ = times_held_ = 0;
     changed_.notify_all();
   }
@@ -149,7 +150,6 @@ class resource_manager {
   unsigned last_ = 0;
   std::deque<unsigned> queue_;  // those that wait for the memory, in their order
   unsigned holder_ = 0, times_held_ = 0;
-  bool asked_ = false;  // the holder, to give the memory up
   bool overwriter_waits_ = false;
   bool unit_locked_ = false;
   unsigned unit_holder_ = 0;

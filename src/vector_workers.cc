@@ -13,9 +13,10 @@ constinit int thread_count = 0;
 constinit drel_thread_t threads[255]{};
 
 int run(VectorWorkItem const& work) {
+  constexpr int exception_caught = 99;
   try {
     return work.run(work.argument, work.graph);
-  } catch (...) { return 99; }
+  } catch (...) { return exception_caught; }
 }
 
 // Whoever waits for the work may destroy the graph and `ret` as soon as it is no longer pending.

@@ -65,10 +65,15 @@ TEST(ComputeResource, HoldsForOneContextAtATime) {
   EXPECT_EQ(compute_resource_check_release_request(a.context), 0);
   EXPECT_NE(compute_resource_acquire_cached(b.context, 1000), 0);
   EXPECT_TRUE(a.asked);
+  EXPECT_EQ(compute_resource_check_release_request(a.context), 0) << "nobody waits any more";
+  a.asked = false;
+  client c;
+  EXPECT_NE(compute_resource_acquire_cached(c.context, 1000), 0);
+  EXPECT_TRUE(a.asked) << "once more, by the next one";
   compute_resource_release(a.context);
   EXPECT_NE(compute_resource_acquire_cached(b.context, 1000), 0) << "its context ended with the failure";
-  client c;
-  EXPECT_EQ(compute_resource_acquire_cached(c.context, 0), 0);
+  client d;
+  EXPECT_EQ(compute_resource_acquire_cached(d.context, 0), 0);
 }
 
 TEST(ComputeResource, TestsMayTakeTheMemoryAway) {
