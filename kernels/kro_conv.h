@@ -1,13 +1,21 @@
 // Quantized convolutions in the formats of the matrix unit.
 //
-// Each kernel computes one image: `out` and `in` in croutons, the weights as run_block_convert_rows or
-// run_block_convert_rows_2way store them. `groups` holds 256 bytes for every 32 output channels: their scales
-// as requant_packed_u8 takes them (_u16 for 16-bit elements), then their biases. `words` comes from the
-// builder that stands beside the kernel.
+// Each kernel computes one image, from croutons to croutons. The weights lie as run_block_convert_rows stores
+// them, for stride 2 as run_block_convert_rows_2way does. `groups` holds 256 bytes for every 32 output
+// channels: their scales as requant_packed_u8 takes them (for 16 bits requant_packed_u16), then their biases.
+// `words` come from the builder that stands beside the kernel.
 //
-// The caller vouches for the sizes: the tables cover the images, the filter fits the input, weights and
-// groups are as long as the words say. A filter has at most 8 x 8 taps with stride 1, 16 x 16 with stride 2.
-// Output front padding is not supported: the output begins at the origin of its first block.
+// With stride 2 the input is split: for each slice of 32 channels follow the slices of the even rows and
+// columns, of the even rows and odd columns, of the odd rows and even columns, and of the odd rows and
+// columns. A filter of one row does without the odd rows, any other of one column without the odd columns. If
+// the width of the filter is odd and not 1, the odd columns stand one to the right.
+//
+// The kernels check nothing. The caller must have made sure that
+// - the tables cover both images, and the input has every pixel that the output needs;
+// - the output begins with its first block, without front padding;
+// - weights and groups are as long as the depth of the output asks for;
+// - the filter has at most 8 rows and columns with stride 1, 16 with stride 2;
+// - packed weights have at most 28 input channels, unless the filter is 1x1.
 #pragma once
 #include "kernels/kro_layout_words.h"
 

@@ -35,14 +35,16 @@ std::string described(convolution const& c) {
   return s.str();
 }
 
-// Mostly such that the output has all values; sometimes any word will do.
+// Mostly such that the output has all values; sometimes any word and bias will do.
 void choose_scales(convolution const& c, uint32_t bytes, int32_t* scales) {
-  uint32_t const taps = c.rows * c.columns * c.in_depth, odd = up_to(9), most = up_to(31);
+  uint32_t const taps = c.rows * c.columns * c.in_depth, odd = up_to(5), most = up_to(31);
   uint32_t const usual = (bytes == 1 ? 15 : 9) - (taps > 64) - (taps > 1024);
   for (uint32_t o = 0; o < c.groups() * 32; ++o) {
     int32_t* const word = scales + o / 32 * 64 + o % 32;
     word[0] = (odd != 1) << 22 | (odd == 0 ? up_to(most) : usual) << 10 | up_to(1023);
-    word[32] = odd == 2 ? int32_t(random_number()) : int32_t(up_to(1 << 17)) - (1 << 16);
+    word[32] = int32_t(up_to(1 << 17)) - (1 << 16);
+    if (odd == 0) word[32] = int32_t(random_number()) >> up_to(31);
+    if (odd == 2) word[32] = int32_t(INT32_MAX - 500u + up_to(999));  // either end
   }
 }
 
