@@ -37,7 +37,8 @@ template <class F> void each_brick(view const& out, F visit) {
       for (b.at[1] = 0; enter(1); b.at[1] += b.size[1])
         for (b.at[2] = 0; enter(2); b.at[2] += b.size[2]) {
           b.begin = by_rows ? b.inside[1] * b.order.step[1] : 0;
-          b.count = (by_rows ? b.size[1] : b.extent[1]) * (flat ? b.size[2] : b.extent[2]) * b.extent[3];
+          b.count = flat ? b.size[2] * b.size[3]  // of several columns, all channels
+                         : (by_rows ? b.size[1] : b.extent[1]) * b.extent[2] * b.extent[3];
           visit(b);
         }
 }

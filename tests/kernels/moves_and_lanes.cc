@@ -70,7 +70,7 @@ TEST(Each, AppliesALaneWithBroadcasting) {
     return *v.at<T>(c);
   };
   for (int i = 0; i < rounds && !HasFatalFailure(); ++i) {
-    coords const size = {1 + up_to(1), 1 + up_to(12), 1 + up_to(12), 1 + up_to(70)};
+    coords const size = {1 + up_to(1), 1 + up_to(12), 1 + up_to(12), 1 + up_to(i % 32 ? 70 : 5000)};
     coords size_a = size, size_b = size;
     for (int j = 0; j < 4; ++j) size_a[j] = up_to(2) ? size[j] : 1, size_b[j] = up_to(2) ? size[j] : 1;
     auto const out = any_image(2, size), a = any_image(1, size_a), b = any_image(2, size_b);
