@@ -111,8 +111,7 @@ TEST(Serializer, PacksTheNumbersOfReferences) {
         s.write_ref1(tensor(std::ranges::count(c.numbers, i) ? 0 : i + 1));
       s.add_written(tensor(0));
       s.finish_refs();
-      EXPECT_STREQ(s.error_text,
-                   c.numbers.size() <= c.numbers[0] ? "reference to a tensor that is not stored" : nullptr);
+      EXPECT_STREQ(s.error_text, "reference to a tensor that is not stored");  // all others
     });
     Words expected = {0x40000001};
     expected.insert(expected.end(), c.packed.begin(), c.packed.end());
@@ -163,9 +162,7 @@ TEST(Deserializer, FindsWhatReferencesMean) {
     story.read(d, slots);
     auto slot = slots.begin();
     for (auto const& [t, written] : story.events) {
-      if (!written) {
-        ASSERT_EQ(*slot++, tensor(t));
-      }
+      if (!written) { ASSERT_EQ(*slot++, tensor(t)); }
     }
   }
 }
