@@ -107,6 +107,14 @@ inline stride stride_from(view const& v, int axis, uint32_t c) {
   return {every > 0 ? (last - at) / every + 1 : at / -every + 1, step};
 }
 
+// f(c) for every coordinate of a tensor of this size, the last axis fastest.
+template <class F> void each_coords(coords size, F f) {
+  for (coords c{}; c[0] < size[0]; ++c[0])
+    for (c[1] = 0; c[1] < size[1]; ++c[1])
+      for (c[2] = 0; c[2] < size[2]; ++c[2])
+        for (c[3] = 0; c[3] < size[3]; ++c[3]) f(c);
+}
+
 inline bool empty(view const& v) { return !v.size[0] || !v.size[1] || !v.size[2] || !v.size[3]; }
 
 // v beside a tensor of this size: where the extents of an axis differ, v's first element there serves all.

@@ -12,6 +12,7 @@
 namespace test {
 
 using kernels::coords;
+using kernels::each_coords;
 using kernels::layout;
 
 inline std::mt19937 random_number(1);
@@ -52,13 +53,6 @@ inline std::unique_ptr<image> any_image(uint32_t bytes, coords size) {
   layout const* const order = of[up_to(of.size() - 1)];
   coords const front = order ? coords{up_to(1), up_to(9), up_to(9), up_to(1) * 5} : coords{};
   return std::make_unique<image>(order, bytes, size, front);
-}
-
-template <class F> void each_coords(coords size, F f) {
-  for (coords c{}; c[0] < size[0]; ++c[0])
-    for (c[1] = 0; c[1] < size[1]; ++c[1])
-      for (c[2] = 0; c[2] < size[2]; ++c[2])
-        for (c[3] = 0; c[3] < size[3]; ++c[3]) f(c);
 }
 
 // fast() must write plain(c) to every c of `to`, which lies in `out`, and nothing else.
