@@ -28,14 +28,16 @@ template <uint32_t bytes> constexpr uint32_t columns = bytes == 2 ? 4 : 8;
 template <uint32_t bytes> struct alignas(128) Tile { char data[8 * columns<bytes> * 32 * bytes]; };
 
 // dst = src, bit by bit, for all of `src` that `dst` has room for. Returns 0.
-template <uint32_t bytes> int raw_copy_by_tiles(Tensor& dst, Tensor const& src);
+template <uint32_t bytes>
+[[gnu::visibility("default")]] int raw_copy_by_tiles(Tensor& dst, Tensor const& src);
 
 struct UnaryTileFunctor {
   virtual void operator()(void* out, void const* in, uint32_t rows) const = 0;
 };
 // dst = f(src), tile by tile. `flags` are those of the reads and writes, without a height. Returns 0.
 template <uint32_t bytes>
-int unary_by_tiles(Tensor& dst, Tensor const& src, UnaryTileFunctor const& f, uint32_t flags);
+[[gnu::visibility("default")]] int unary_by_tiles(Tensor& dst, Tensor const& src, UnaryTileFunctor const& f,
+                                                  uint32_t flags);
 
 // A part of a tensor as the place for an op's output. It has elements, but can't be read by tiles.
 class TileStoreWindow final : public FakeTensor {

@@ -115,7 +115,7 @@ void share_storage(LayoutTensor& out, LayoutTensor const& in, coords start) {
     return;
   }
   LayoutDef const& layout = out.def_.layout;
-  coords first_block, pad;  // where `start` lies in the grid of `in`, and within its block
+  coords first_block, pad, blocks;  // where `start` lies in the grid of `in`, and within its block
   for (int i = 0; i < 4; ++i) {
     if (uint64_t(start[i]) + out.dim(i) > in.dim(i)) throw std::out_of_range("share_storage");
     first_block[i] = (from.first[i] + start[i]) / layout.extent(i);
@@ -124,17 +124,12 @@ void share_storage(LayoutTensor& out, LayoutTensor const& in, coords start) {
   out.take_shape(out.shape_->dims, pad, out.shape_->flags);
   out.make_table();
   view const to = out.grid();
-  coords blocks, at;
   for (int i = 0; i < 4; ++i) blocks[i] = out.shape_->max_dims[i] / layout.extent(i);
   auto const entry = [](view const& v, coords c) {
     return c[0] * v.entry[0] + c[1] * v.entry[1] + c[2] * v.entry[2] + c[3] * v.entry[3];
   };
-  size_t const skipped = entry(from, first_block);
-  for (at[0] = 0; at[0] < blocks[0]; ++at[0])
-    for (at[1] = 0; at[1] < blocks[1]; ++at[1])
-      for (at[2] = 0; at[2] < blocks[2]; ++at[2])
-        for (at[3] = 0; at[3] < blocks[3]; ++at[3])
-          out.blocktab_ptr()[entry(to, at)] = in.blocktab_ptr()[skipped + entry(from, at)];
+  void* const* const first = in.blocktab_ptr() + entry(from, first_block);
+  kernels::each_coords(blocks, [&](coords c) { out.blocktab_ptr()[entry(to, c)] = first[entry(from, c)]; });
 }
 
 // ---- Elements
@@ -182,14 +177,10 @@ uint64_t LayoutTensor::get_checksum() const {
   };
   uint32_t const first = element({});
   uint64_t sum = 0;
-  coords c;
-  for (c[0] = 0; c[0] < v.size[0]; ++c[0])
-    for (c[1] = 0; c[1] < v.size[1]; ++c[1])
-      for (c[2] = 0; c[2] < v.size[2]; ++c[2])
-        for (c[3] = 0; c[3] < v.size[3]; ++c[3]) {
-          uint32_t const bits = element(c) ^ first;
-          sum = pelk::checksum_bytes(sum, reinterpret_cast<uint8_t const*>(&bits), bytes);
-        }
+  kernels::each_coords(v.size, [&](coords c) {
+    uint32_t const bits = element(c) ^ first;
+    sum = pelk::checksum_bytes(sum, reinterpret_cast<uint8_t const*>(&bits), bytes);
+  });
   return sum ^ first;
 }
 

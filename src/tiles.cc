@@ -2,7 +2,7 @@
 
 #include "kernels/copy.h"
 
-using kernels::part, kernels::view;
+using kernels::each_coords, kernels::part, kernels::view;
 
 namespace tileExt {
 
@@ -43,13 +43,6 @@ struct overlap {
     elements = part(elements, in_tensor, size);
   }
   overlap(overlap const&) = delete;
-
-  template <class F> void each(F f) const {
-    auto const [B, H, W, D] = tile.size;
-    for (uint32_t h = 0; h < B * H; ++h)
-      for (uint32_t w = 0; w < W; ++w)
-        for (uint32_t d = 0; d < D; ++d) f(tile.at<void>({0, h, w, d}), coords{0, h, w, d});
-  }
 };
 
 // The tile's place in a tensor whose blocks have its order; null where it is not the rows of one block.
@@ -145,19 +138,16 @@ void const* LayoutTensor::read_tile(uint32_t flags, void* buffer, uint32_t b, in
     if (void const* const place = place_of(v, flags, p)) return place;
   overlap const o(v, flags, buffer, p);
   if (flags & probe) return buffer;
-  if (def_.layout.storage == LayoutDef::weights)
-    o.each([&](void* in_tile, coords c) { std::memcpy(in_tile, address(o.elements, c), v.order.bytes); });
-  else
-    copy(o.tile, o.elements);
+  if (def_.layout.storage != LayoutDef::weights) return copy(o.tile, o.elements), buffer;
+  each_coords(o.tile.size,
+              [&](coords c) { std::memcpy(o.tile.at<void>(c), address(o.elements, c), v.order.bytes); });
   return buffer;
 }
 
 void LayoutTensor::write_tile(uint32_t flags, void const* buffer, uint32_t b, int h, int w, int d) {
   overlap const o(grid(), flags, buffer, {b, h, w, d});
-  if (def_.layout.storage == LayoutDef::weights)
-    o.each([&](void* in_tile, coords c) {
-      std::memcpy(address(o.elements, c), in_tile, def_.layout.order.bytes);
-    });
-  else
-    copy(o.elements, o.tile);
+  if (def_.layout.storage != LayoutDef::weights) return copy(o.elements, o.tile);
+  each_coords(o.tile.size, [&](coords c) {
+    std::memcpy(address(o.elements, c), o.tile.at<void>(c), def_.layout.order.bytes);
+  });
 }

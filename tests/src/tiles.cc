@@ -59,21 +59,22 @@ struct TileTest : testing::Test {
 }  // namespace
 
 TEST_F(TileTest, HoldsWhatTheTensorHasThere) {
-  for (auto const* kind : all_kinds) {
-    for (int i = 0; i < 30; ++i) {
+  for (auto const* kind : all_kinds)
+    for (uint32_t single : {0, 0, 1, 2, 4, 8, 14, 15}) {  // which axes have one element
       coords extents = size;
-      for (uint32_t& x : extents)
-        if (test::up_to(3) == 0) x = 1;
+      for (int i = 0; i < 4; ++i)
+        if (single >> i & 1) extents[i] = 1;
       LayoutTensor const& from = t.make(*kind, extents, {}, {0, 5, 3, 32 * test::up_to(1)});
-      uint32_t const flags = test::up_to(8) | test::up_to(7) * copied;
-      Position const p = anywhere();
-      void const* const tile = from.read_tile(flags, &buffer, p.b, p.h, p.w, p.d);
       SCOPED_TRACE(typeid(from).name());
-      each_common(from, flags, p, [&](size_t at, void const* element) {
-        ASSERT_EQ(std::memcmp(static_cast<char const*>(tile) + at, element, element_size(kind->dtype)), 0);
-      });
+      for (int i = 0; i < 20; ++i) {
+        uint32_t const flags = test::up_to(8) | test::up_to(7) * copied;
+        Position const p = anywhere();
+        void const* const tile = from.read_tile(flags, &buffer, p.b, p.h, p.w, p.d);
+        each_common(from, flags, p, [&](size_t at, void const* element) {
+          ASSERT_EQ(std::memcmp(static_cast<char const*>(tile) + at, element, element_size(kind->dtype)), 0);
+        });
+      }
     }
-  }
 }
 
 TEST_F(TileTest, IsStoredWhereTheTensorReachesAndNowhereElse) {
