@@ -58,6 +58,19 @@ void bestfit(benchmark::State& s) {
 void physical(benchmark::State& s) {
   run(s, MemoryClass::Plain, [](auto& a, auto& ops) { return a.allocate_physical(ops); });
 }
+// The question that rescheduling asks for each op about the 96 behind it.
+void conflicts(benchmark::State& state) {
+  Network network(50000, MemoryClass::TCM);
+  if (network.allocator.allocate_tcm_blocks(network.run_list, true)) return state.SkipWithError("no plan");
+  size_t const ops = network.ops.size();
+  for (auto _ : state)
+    for (uint64_t a = 1; a <= ops; ++a)
+      for (uint64_t b = a + 1; b <= std::min(a + 96, ops); ++b)
+        benchmark::DoNotOptimize(network.allocator.blocks_conflict(a, b));
+  state.SetItemsProcessed(state.iterations() * ops * 96);
+}
+
+BENCHMARK(conflicts);
 BENCHMARK(simple)->Arg(1000)->Arg(10000)->Arg(50000);
 BENCHMARK(reserving)->Arg(1000)->Arg(10000)->Arg(50000);
 BENCHMARK(bestfit)->Arg(1000)->Arg(10000)->Arg(50000);

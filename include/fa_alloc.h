@@ -88,48 +88,48 @@ class FancyAllocator final : public pelk::Allocator {
 
  private:
   static constexpr size_t chunk_bytes = 8 << 20;
+  struct Place {
+    uint32_t pool = 0, offset = 0;  // pools are counted from 1
+  };
+  struct OpRanges {
+    Op const* op = nullptr;
+    bool known = false;  // whether the rest is filled in
+    IntervalList reads{}, writes{};
+  };
 
   void* resolve(BlockRecord const&) const;
   void* direct_address(BlockRecord&);
   void* chunk_alloc(size_t);
   void free_chunks();
+
   // The number of the new pool, counted from 1. One for constants is not filled yet.
   uint32_t add_pool(uint32_t alignment, size_t size, MemoryClass);
   void clear_pools();
   void set_aperture(PoolRecord const&);
 
-  GraphStatus allocate_physical(std::vector<BlockRecord*> const&, MemoryClass);
-  void remember_ops(std::span<Op* const> run_list);  // of a new plan
-
-  struct Place {
-    uint32_t pool = 0, offset = 0;  // pools are counted from 1
-  };
-  Place locate(void const*) const;
   void make_constant_pools();
+  Place locate(void const*) const;
   bool read_pools(pelk::Deserializer&);
   bool read_pool_list(pelk::Deserializer&, uint32_t n);
 
-  std::vector<BlockRecord> blocks_;  // the first one is no block
-  std::vector<PoolRecord> pools_;    // the first one is the fast memory
-  bool pools_final_ = false;         // written, or read
-  std::vector<std::pair<char*, uint32_t>> by_address_;
-  uint32_t pool_of_code_[34] = {};  // pool numbers, counted from 1; 0 none
+  GraphStatus allocate_physical(std::vector<BlockRecord*> const&, MemoryClass);
+  void remember_ops(std::span<Op* const> run_list);  // of a new plan
+  OpRanges const& ranges(uint64_t op);
+
+  std::vector<BlockRecord> blocks_;                     // the first one is no block
+  std::vector<PoolRecord> pools_;                       // the first one is the fast memory
+  bool pools_final_ = false;                            // written, or read
+  std::vector<std::pair<char*, uint32_t>> by_address_;  // pools that were written
+  uint32_t pool_of_code_[34] = {};                      // counted from 1; 0 none
   char* tcm_base_ = nullptr;
   uint32_t tcm_size_ = 0, largest_alloc_ = 0;
   char* aperture_base_ = nullptr;
   size_t aperture_size_ = 0;
   std::vector<char*> chunks_;  // of DirectDDR mode; the last one is being filled
   size_t chunk_used_ = chunk_bytes;
-  struct OpRanges {
-    Op const* op = nullptr;
-    bool known = false;  // whether the rest is filled in
-    IntervalList reads{}, writes{};
-  };
-  OpRanges const& ranges(uint64_t op);
-  pelk::minObj::hashmap<uint64_t, OpRanges, false> op_ranges_;
-
   uint32_t persistent_seq_ = 0;
   pelk::minObj::hashmap<void*, PersistentBlock, true> persistent_;
+  pelk::minObj::hashmap<uint64_t, OpRanges, false> op_ranges_;  // of the ops of the last plan
 };
 
 }  // namespace fa

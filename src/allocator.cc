@@ -18,7 +18,6 @@ void* Allocator::tracked_aligned_alloc(uint32_t alignment, size_t size, bool zer
   std::unique_ptr<void, Graph::Free> raw(zeroed ? std::calloc(1, alignment + size)
                                                 : std::malloc(alignment + size));
   if (!raw) throw std::bad_alloc();
-  if (size >= 4 << 20) drel_mem_large_pages(raw.get(), size);
   auto const address = (reinterpret_cast<uintptr_t>(raw.get()) + alignment - 1) / alignment * alignment;
   void* const aligned = reinterpret_cast<void*>(address);
   owner.tracked_allocations[aligned] = std::move(raw);

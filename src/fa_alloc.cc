@@ -5,6 +5,7 @@
 
 #include "include/graph.h"
 #include "include/log.h"
+#include "include/os_drel.h"
 
 namespace fa {
 
@@ -106,6 +107,7 @@ void FancyAllocator::free_chunks() {
   for (char* chunk : chunks_) tracked_free(chunk);
   chunks_.clear();
   chunk_used_ = chunk_bytes;
+  for (BlockRecord& b : blocks_) b.direct_address = nullptr;
 }
 
 // ---- Constants
@@ -142,6 +144,7 @@ uint32_t FancyAllocator::add_pool(uint32_t alignment, size_t size, MemoryClass m
   size = round_up(size, alignment);
   bool const zeroed = mem_class != MemoryClass::Pickled;
   char* const base = size ? static_cast<char*>(tracked_aligned_alloc(alignment, size, zeroed)) : nullptr;
+  if (size >= 4 << 20) drel_mem_large_pages(base, size);
   pools_.push_back({base, size, size, alignment, mem_class});
   return uint32_t(pools_.size());
 }

@@ -113,7 +113,9 @@ class UnitSet {
 class IntervalTree {
  public:
   explicit IntervalTree(std::vector<uint32_t> ends)
-      : ends_(std::move(ends)), leaves_(std::bit_ceil(ends_.size() | 1)), starts_(2 * leaves_, never) {}
+      : ends_(std::move(ends)),
+        leaves_(std::bit_ceil(std::max<size_t>(ends_.size(), 1))),
+        starts_(2 * leaves_, never) {}
 
   void insert(uint32_t i, uint32_t start) {  // or moves
     size_t node = i + leaves_;

@@ -64,7 +64,7 @@ void FancyAllocator::make_constant_pools() {
   };
   std::vector<constant> constants;
   persistent_.each([&](void* p, PersistentBlock const& b) {
-    if (b.refs_b) constants.push_back({static_cast<char*>(p), const_cast<PersistentBlock*>(&b)});
+    if (b.refs_b) constants.push_back({static_cast<char*>(p), &persistent_.at(p)});
   });
   std::sort(constants.begin(), constants.end(),
             [](constant a, constant b) { return a.block->ordinal < b.block->ordinal; });

@@ -95,6 +95,7 @@ TEST_F(FancyAllocator, MemoryAtOnceComesFromSharedChunks) {
   EXPECT_EQ(address(id), address(id));
   allocator.set_mode(Allocator::Reset);
   EXPECT_EQ(chunks(), 0);
+  EXPECT_EQ(allocator.block(id)->direct_address, nullptr);
 }
 
 TEST_F(FancyAllocator, ConstantsLiveAsLongAsEitherCount) {

@@ -127,6 +127,12 @@ TEST_F(PlanRecord, Constants) {
   EXPECT_EQ(d.remaining(), 0);
   ASSERT_EQ(d.error_text, nullptr);
   for (size_t i = 0; i < read.size(); ++i) EXPECT_EQ(std::memcmp(read[i], constants[i], sizes[i]), 0);
+
+  Words again(words.size());
+  pelk::Serializer s2(again.data(), again.size() * 4);
+  reader.serialize(s2);
+  reader.serialize_blocks(s2, read.data(), 1, read.size());
+  EXPECT_TRUE(again == words) << "what was read is written as it was";
 }
 
 TEST_F(PlanRecord, RefusesBadPlans) {
