@@ -65,7 +65,7 @@ class Tensor {
   // Equal contents have equal hashes.
   virtual uint32_t find_content_hash() const;
   virtual uint64_t get_checksum() const { return 0; }
-  // -1, 0 or 1; the sign of the second one, where both tensors are of the same class.
+  // Three-way: only the sign tells. The second one is for tensors of the same class.
   int compare(Tensor const&) const;
   virtual int compare_sametype(Tensor const* other) const = 0;
 

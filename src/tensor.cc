@@ -38,10 +38,8 @@ uint32_t Tensor::find_content_hash() const {
 }
 
 int Tensor::compare(Tensor const& other) const {
-  int const difference = typeid(*this) == typeid(other)
-                             ? compare_sametype(&other)
-                             : std::strcmp(typeid(*this).name(), typeid(other).name());
-  return (difference > 0) - (difference < 0);
+  if (typeid(*this) == typeid(other)) return compare_sametype(&other);
+  return std::strcmp(typeid(*this).name(), typeid(other).name()) < 0 ? -1 : 1;
 }
 
 namespace {

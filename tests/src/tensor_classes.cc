@@ -164,11 +164,10 @@ TEST(TensorClass, ComparesEncodingThenExtentsThenBytes) {
   };
   auto& a = with({1, 1, 3, 2}, {0.5f, 3}, 7);
   EXPECT_EQ(a.compare(with({1, 1, 3, 2}, {0.5f, 3}, 7)), 0);
-  EXPECT_EQ(a.compare_sametype(&with({1, 1, 3, 2}, {0.5f, 10}, 0)), -7);
-  EXPECT_EQ(a.compare(with({1, 1, 3, 2}, {0.5f, 10}, 0)), -1);
+  EXPECT_EQ(a.compare(with({1, 1, 3, 2}, {0.5f, 10}, 0)), -7);
   EXPECT_EQ(a.compare(with({1, 1, 3, 2}, {0.25f, 3}, 9)), 1);
   EXPECT_EQ(a.compare(with({1, 1, 5, 2}, {0.5f, 3}, 0)), -1);
-  EXPECT_EQ(a.compare(with({1, 1, 3, 2}, {0.5f, 3}, 8)), -1);
+  EXPECT_LT(a.compare(with({1, 1, 3, 2}, {0.5f, 3}, 8)), 0);
   EXPECT_EQ(a.find_content_hash(), with({1, 1, 3, 2}, {0.5f, 3}, 7).find_content_hash());
   EXPECT_NE(a.find_content_hash(), with({1, 1, 3, 2}, {0.5f, 4}, 7).find_content_hash());
   EXPECT_NE(a.find_content_hash(), with({1, 1, 2, 3}, {0.5f, 3}, 7).find_content_hash());
