@@ -10,7 +10,7 @@ namespace fa {
 namespace {
 
 // Into the first gap that holds all, or else piece by piece into the largest ones below `cap`. Blocks that
-// fit nowhere go behind everything else; false then, and also where that is beyond `cap`.
+// fit nowhere go behind everything else, and the answer is false.
 bool place_group(BlockGroup& g, UnitSet const& occupied, uint32_t cap, UnitSet& scratch) {
   g.take_away();
   uint32_t const at = occupied.first_fit(g.units);
@@ -191,11 +191,10 @@ GraphStatus FancyAllocator::allocate_tcm_blocks(std::span<Op* const> run_list, b
                                      [&](uint64_t live) { return live > units; });
   if (!possible ||
       !(reserving ? ReservingPlanner(demand, units).plan() : SimplePlanner(demand, units).plan())) {
-    unsigned long long const size = tcm_size_;
-    if (reserving)
-      log_line("tarsine/src/fa_alloc:2133:Failure to allocate within the VTCM size of 0x%llx bytes!\n", size);
-    else
-      log_line("tarsine/src/fa_alloc:1836:Failure to allocate within the VTCM size of 0x%llx bytes!\n", size);
+    log_line(reserving
+                 ? "tarsine/src/fa_alloc:2133:Failure to allocate within the VTCM size of 0x%llx bytes!\n"
+                 : "tarsine/src/fa_alloc:1836:Failure to allocate within the VTCM size of 0x%llx bytes!\n",
+             tcm_size_ + 0ull);
     return 14;
   }
   for (BlockRecord* b : demand.blocks) b->offset = b->tcm_offset_units * unit_bytes;

@@ -125,7 +125,7 @@ GraphStatus RequestPlanner::place_all(uint32_t tcm_bytes) {
       log_line("Cannot allocate size: %zu, index %zu of %zu\n",
                size_t(requests_[i].blocks->units_left) * unit_bytes, placed, requests_.size() + pieces_);
       log_line("tarsine/src/fa_alloc:3132:Failure to allocate within the VTCM size of 0x%llx bytes!\n",
-               static_cast<unsigned long long>(tcm_bytes));
+               tcm_bytes + 0ull);
       return 14;
     }
     ++placed;
