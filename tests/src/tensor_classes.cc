@@ -1,6 +1,7 @@
 #include "include/tensor_classes.h"
 
 #include <set>
+#include <sstream>
 
 #include "include/fa_alloc.h"
 #include "include/tensor_info.h"
@@ -71,10 +72,10 @@ TEST(TensorClass, KeepsItsName) {
       {typeid(TensorShape<4>), "11TensorShapeILj4EE"},
       {typeid(TensorSclrDT<DType::Float32>), "12TensorSclrDTIL5DType4EE"},
       {typeid(TensorSclrDT<DType::Int32>), "12TensorSclrDTIL5DType5EE"},
-      {typeid(PlainFloat), "14ConcreteTensorIN5Tdefs10PlainFloatEE"},
       {typeid(Int32_TCM), "14ConcreteTensorIN5Tdefs9Int32_TCMEE"},
-      {typeid(QUint8Crouton), "14ConcreteTensorIN5Tdefs13QUint8CroutonEE"},
-      {typeid(pkWeightsF16_TCM), "14ConcreteTensorIN5Tdefs16pkWeightsF16_TCMEE"},
+      {typeid(QUint8Crouton4x1), "14ConcreteTensorIN5Tdefs16QUint8Crouton4x1EE"},
+      {typeid(QUint8Crouton2x2), "14ConcreteTensorIN5Tdefs16QUint8Crouton2x2EE"},
+      {typeid(QUint8WideCrouton2x2), "14ConcreteTensorIN5Tdefs20QUint8WideCrouton2x2EE"},
   };
   for (auto const& [type, name] : names) EXPECT_STREQ(type.name(), name);
 }
@@ -251,6 +252,37 @@ TEST(TensorClass, IsReadAsItWasWritten) {
   }
   Stored const record(t.make<QuantInt16>({1, 2, 3, 4}), t.memory);
   EXPECT_EQ(record.words[record.bytes / 4 - 1], 0x1337BEEF);
+}
+
+// Records as they stand in stored graphs.
+TEST(TensorClass, IsFoundByItsStoredName) {
+  test::Tensors t;
+  auto const expect = [&](std::string const& name, std::vector<uint32_t> const& encoding) {
+    std::string const stored = "14ConcreteTensorIN5Tdefs" + std::to_string(name.size()) + name + "EE";
+    std::vector<uint32_t> words((stored.size() + 3) / 4);
+    stored.copy(reinterpret_cast<char*>(words.data()), stored.size());
+    words.insert(words.begin(), {0, uint32_t(stored.size())});  // a new type
+    words.push_back(0);                                         // the info word: not looked at
+    words.insert(words.end(), encoding.begin(), encoding.end());
+    words.insert(words.end(), {99, 0x40001111, 0, 0, 0, 0, 0x1337BEEF});  // a new shape without elements
+    pelk::Deserializer d(words.data(), words.size() * 4, &t.graph);
+    d.allocator = &t.memory;
+    EXPECT_EQ(typeid(*d.deserialize_tensor(nullptr, t.graph)).name(), stored);
+    EXPECT_EQ(d.remaining(), 0);
+  };
+  std::istringstream plain(
+      "PlainFloat PlainFloat_TCM PlainFloat16 PlainFloat16_TCM Int32 Int32_TCM QFloat QFloatCrouton "
+      "Int32Crouton Int32Crouton_TCM F16Crouton F16Crouton_TCM D32Float D32PaddedFloat "
+      "F16Weights F16Weights_TCM WeightsF16_TCM pkWeightsF16_TCM");
+  std::istringstream quantized(
+      "QuantUint8 QuantUint8_TCM QuantInt8 QuantInt8_TCM QuantUint16 QuantUint16_TCM QuantInt16 "
+      "QuantInt16_TCM QuantInt32 QuantInt32_TCM QUint8Crouton QUint8Crouton_TCM QInt8Crouton "
+      "QInt8Crouton_TCM QUint16Crouton QUint16Crouton_TCM QInt32Crouton QInt32Crouton_TCM "
+      "QInt32WideCrouton QInt32WideCrouton_TCM QUint8WideCrouton QUint8WideCrouton_TCM "
+      "QUint8Crouton2x2_TCM QUint8WideCrouton2x2_TCM SWeights SWeights_TCM pkSWeights pkSWeights_TCM "
+      "dwUWeights");
+  for (std::string name; plain >> name;) expect(name, {});
+  for (std::string name; quantized >> name;) expect(name, {99, 7, std::bit_cast<uint32_t>(0.5f)});
 }
 
 TEST(TensorClass, RefusesStoredShapesThatDontSuitIt) {
