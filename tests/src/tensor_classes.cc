@@ -254,6 +254,45 @@ TEST(TensorClass, IsReadAsItWasWritten) {
   EXPECT_EQ(record.words[record.bytes / 4 - 1], 0x1337BEEF);
 }
 
+TEST(TensorClass, FindsItsStoredConstantsAndNothingElse) {
+  test::Tensors t;
+  pelk::Allocator& a = *t.graph.allocator;
+  std::vector<std::unique_ptr<Tensor>> constants;
+  for (auto const* kind : {&tensor_kind<QUint8WideCrouton>, &tensor_kind<Int32>, &tensor_kind<pkSWeights>})
+    constants.push_back(t.make(*kind, {2, 9, 5, 35}).persistent_clone(&a, true));
+  std::vector<char> plan(1 << 20);
+  pelk::Serializer s(plan.data(), plan.size(), &a);
+  a.serialize(s);
+  ASSERT_FALSE(s.overflowed());
+  Graph other(2);
+  pelk::Deserializer plan_reader(plan.data(), s.total_bytes(), &other);
+  other.allocator->deserialize(plan_reader);
+
+  for (auto const& constant : constants) {
+    Stored record(*constant, a);
+    auto const read = [&] {
+      pelk::Deserializer d(record.words.data(), record.bytes, &other);
+      d.allocator = other.allocator.get();
+      return d.deserialize_tensor(nullptr, other);
+    };
+    EXPECT_EQ(read()->compare(*constant), 0);
+
+    for (int i = 0; i < 1000; ++i) {  // damaged ones
+      uint32_t& word = record.words[test::up_to(uint32_t(record.bytes / 4 - 1))];
+      uint32_t const good = word, bit = 1u << test::up_to(31);
+      word = test::up_to(1) ? word ^ bit : word + test::up_to(64) - 32;
+      try {
+        TensorPtr const made = read();
+        auto& layout = dynamic_cast<LayoutTensor&>(*made);
+        std::span const blocks(layout.blocktab_ptr(), layout.blocktab_len());
+        if (std::ranges::all_of(blocks, [](void* p) { return p && p != pelk::absent_block; }))
+          layout.get_checksum(), layout.find_content_hash();
+      } catch (std::exception const&) {}
+      word = good;
+    }
+  }
+}
+
 // Records as they stand in stored graphs.
 TEST(TensorClass, IsFoundByItsStoredName) {
   test::Tensors t;
