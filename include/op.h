@@ -231,14 +231,14 @@ class VariadicOpBase : public TypicalOpUtil {
 
 // ---- Ops that the graph makes itself
 
-class ConstWrapperOp final : public Op {
- public:
-  ConstWrapperOp(Graph&, uint64_t id, Tensor const& constant);  // shares its storage
-  ConstWrapperOp(Graph&, uint64_t id, TensorPtr);
-  ConstWrapperOp(Graph&, uint64_t id, OutputDef const&, void const* data);  // copies the data
-  ConstWrapperOp(Graph&, Deserializer&);
-  ~ConstWrapperOp() override;
+// Holds a copy of the data, which outlives the graph's preparation; see Tensor::persistent_clone. Throws
+// std::runtime_error where no tensor is described so.
+std::unique_ptr<Tensor> constant_tensor(Graph&, OutputDef const&, void const* data,
+                                        bool second_count = false);
 
+// Owns one tensor that is there from the start.
+class WrapperOp : public Op {
+ public:
   GraphStatus execute() const override { return 0; }
   RunItem compile() const override { return {no_op_function, nullptr}; }
   GraphStatus prepare(OpIoPtrs const&, bool) override { return 0; }
@@ -250,35 +250,30 @@ class ConstWrapperOp final : public Op {
     return input ? nullptr : tensor_.get();
   }
   void enumerate_blocks(MemBlockEnumerator&, bool) const override {}
-  char const* true_name() const override { return "Const"; }
   void serialize(Serializer&) const override;
 
- private:
-  TensorPtr tensor_;
+ protected:
+  WrapperOp(Graph& g, uint64_t id, TensorPtr t) : Op(g, id), tensor_(std::move(t)) {}
+  WrapperOp(Graph&, Deserializer&);
+
+  TensorPtr const tensor_;
 };
 
-class ShapeWrapperOp final : public Op {
+class ConstWrapperOp final : public WrapperOp {
  public:
-  ShapeWrapperOp(Graph&, uint64_t id,
-                 OutputDef const&);  // throws "Bad ShapeWrapper" for other ranks than 1 to 4
+  ConstWrapperOp(Graph&, uint64_t id, Tensor const& constant);              // shares its storage
+  ConstWrapperOp(Graph&, uint64_t id, OutputDef const&, void const* data);  // copies the data
+  ConstWrapperOp(Graph& g, Deserializer& d) : WrapperOp(g, d) {}
+  ~ConstWrapperOp() override;
+  char const* true_name() const override { return "Const"; }
+};
+
+// For 1 to 4 extents; throws std::runtime_error("Bad ShapeWrapper") for anything else.
+class ShapeWrapperOp final : public WrapperOp {
+ public:
+  ShapeWrapperOp(Graph&, uint64_t id, OutputDef const&);
   ShapeWrapperOp(Graph&, Deserializer&);
-
-  GraphStatus execute() const override { return 0; }
-  RunItem compile() const override { return {no_op_function, nullptr}; }
-  GraphStatus prepare(OpIoPtrs const&, bool) override { return 0; }
-  GraphStatus allocate() override { return 0; }
-  bool is_valid() const override { return true; }
-  bool is_const() const override { return true; }
-  IoCounts num_inputs_outputs() const override { return {0, 1}; }
-  Tensor const* get_input_output(uint32_t, bool input) const override {
-    return input ? nullptr : tensor_.get();
-  }
-  void enumerate_blocks(MemBlockEnumerator&, bool) const override {}
   char const* true_name() const override { return "Shape"; }
-  void serialize(Serializer&) const override;
-
- private:
-  TensorPtr tensor_;
 };
 
 // Ops without inputs, outside the registry.

@@ -105,56 +105,47 @@ TensorPtr OpIoPtrs::get_output_for_cloned_op(uint32_t i) const {
 
 // ---- Constants
 
-ConstWrapperOp::ConstWrapperOp(Graph& g, uint64_t id, Tensor const& constant)
-    : ConstWrapperOp(g, id, constant.shallow_clone_Op(g.allocator.get())) {}
+WrapperOp::WrapperOp(Graph& g, Deserializer& d) : Op(g, d), tensor_(d.deserialize_tensor(this, g)) {}
 
-ConstWrapperOp::ConstWrapperOp(Graph& g, uint64_t id, TensorPtr t) : Op(g, id), tensor_(std::move(t)) {}
-
-ConstWrapperOp::ConstWrapperOp(Graph& g, uint64_t id, OutputDef const& d, void const* data) : Op(g, id) {
-  std::unique_ptr<Tensor> const over_data = tensor_generator_lookup<Tensor>::make(this, d, g);
-  if (!over_data) throw std::runtime_error("no tensor for a constant");
-  over_data->set_raw_data_despite_danger(const_cast<void*>(data));
-  tensor_ = over_data->persistent_clone(g.allocator.get(), true);
-}
-
-ConstWrapperOp::ConstWrapperOp(Graph& g, Deserializer& d)
-    : Op(g, d), tensor_(d.deserialize_tensor(this, g)) {}
-
-ConstWrapperOp::~ConstWrapperOp() {
-  if (tensor_ && !tensor_.get_deleter().delete_disabled())
-    tensor_->persistent_decref(graph().allocator.get(), true);
-}
-
-void ConstWrapperOp::serialize(Serializer& s) const {
+void WrapperOp::serialize(Serializer& s) const {
   serialize_common(s);
   tensor_->serialize(s);
 }
 
+std::unique_ptr<Tensor> constant_tensor(Graph& g, OutputDef const& d, void const* data, bool second_count) {
+  std::unique_ptr<Tensor> const over_data = tensor_generator_lookup<Tensor>::make(nullptr, d, g);
+  if (!over_data) throw std::runtime_error("no tensor for a constant");
+  over_data->set_raw_data_despite_danger(const_cast<void*>(data));
+  return over_data->persistent_clone(g.allocator.get(), second_count);
+}
+
 namespace {
-template <uint32_t N> std::unique_ptr<Tensor> make_shape(OutputDef const& d) {
+
+template <uint32_t N> std::unique_ptr<Tensor> shape(OutputDef const& d) {
   std::array<uint32_t, N> dims;
   std::copy_n(d.max_sizes.begin(), N, dims.begin());
   return std::make_unique<TensorShape<N>>(dims);
 }
+std::unique_ptr<Tensor> any_shape(OutputDef const& d) {
+  constexpr std::unique_ptr<Tensor> (*make[])(OutputDef const&) = {shape<1>, shape<2>, shape<3>, shape<4>};
+  if (d.rank < 1 || d.rank > 4) throw std::runtime_error("Bad ShapeWrapper");
+  return make[d.rank - 1](d);
+}
+template <uint32_t... N> bool is_shape(Tensor const* t) { return (is_exactly<TensorShape<N>>(t) || ...); }
+
 }  // namespace
 
-ShapeWrapperOp::ShapeWrapperOp(Graph& g, uint64_t id, OutputDef const& d) : Op(g, id) {
-  constexpr std::unique_ptr<Tensor> (*make[])(OutputDef const&) = {make_shape<1>, make_shape<2>,
-                                                                   make_shape<3>, make_shape<4>};
-  if (d.rank < 1 || d.rank > 4) throw std::runtime_error("Bad ShapeWrapper");
-  tensor_ = make[d.rank - 1](d);
+ConstWrapperOp::ConstWrapperOp(Graph& g, uint64_t id, Tensor const& constant)
+    : WrapperOp(g, id, constant.shallow_clone_Op(g.allocator.get())) {}
+ConstWrapperOp::ConstWrapperOp(Graph& g, uint64_t id, OutputDef const& d, void const* data)
+    : WrapperOp(g, id, constant_tensor(g, d, data, true)) {}
+ConstWrapperOp::~ConstWrapperOp() {
+  if (!tensor_.get_deleter().delete_disabled()) tensor_->persistent_decref(graph().allocator.get(), true);
 }
 
-ShapeWrapperOp::ShapeWrapperOp(Graph& g, Deserializer& d) : Op(g, d), tensor_(d.deserialize_tensor(this, g)) {
-  Tensor const* const t = tensor_.get();
-  if (!is_exactly<TensorShape<4>>(t) && !is_exactly<TensorShape<3>>(t) && !is_exactly<TensorShape<2>>(t) &&
-      !is_exactly<TensorShape<1>>(t))
-    throw std::runtime_error("Bad ShapeWrapper");
-}
-
-void ShapeWrapperOp::serialize(Serializer& s) const {
-  serialize_common(s);
-  tensor_->serialize(s);
+ShapeWrapperOp::ShapeWrapperOp(Graph& g, uint64_t id, OutputDef const& d) : WrapperOp(g, id, any_shape(d)) {}
+ShapeWrapperOp::ShapeWrapperOp(Graph& g, Deserializer& d) : WrapperOp(g, d) {
+  if (!is_shape<1, 2, 3, 4>(tensor_.get())) throw std::runtime_error("Bad ShapeWrapper");
 }
 
 GraphStatus MetaOpBase::allocate() { return allocate_generic(); }

@@ -158,22 +158,18 @@ bool enough(OutputDef const& d, size_t bytes) {
   return room > 0;
 }
 
-std::unique_ptr<Tensor> constant_tensor(Graph& g, OutputDef const& d, void const* data, size_t bytes) {
+std::unique_ptr<Tensor> checked_constant(Graph& g, OutputDef const& d, void const* data, size_t bytes) {
   if (!enough(d, bytes)) throw std::runtime_error("constant with too few bytes");
-  std::unique_ptr<Tensor> t;
-  if (d.rank == 0) t = tensor_generator_scalar(d, data);
-  if (t) return t;
-  t = tensor_generator_lookup<Tensor>::make(nullptr, d, g);
-  if (!t) throw std::runtime_error("no tensor for a constant");
-  t->set_raw_data_despite_danger(const_cast<void*>(data));
-  return t->persistent_clone(g.allocator.get());
+  std::unique_ptr<Tensor> number;
+  if (d.rank == 0) number = tensor_generator_scalar(d, data);
+  return number ? std::move(number) : constant_tensor(g, d, data);
 }
 
 }  // namespace
 
 OpDef_Const::OpDef_Const(Graph& g, OpRef id, OutputDef const& d, void const* data, size_t bytes)
     : OpDef_ConstBase(g, id, string_tag_t::map_str("$Const"), {}, &d),
-      tensor_(constant_tensor(g, d, data, bytes)) {
+      tensor_(checked_constant(g, d, data, bytes)) {
   flags = constant_flags;
 }
 
@@ -185,7 +181,7 @@ OpDef_Const::OpDef_Const(Graph& g, OpRef id, std::unique_ptr<Tensor> t)
 
 OpDef_Const::OpDef_Const(Graph& g, Deserializer& d) : OpDef_ConstBase(g, d) {
   uint32_t const bytes = d.simple_deserialize();
-  tensor_ = constant_tensor(g, output, d.skip(bytes, true), bytes);
+  tensor_ = checked_constant(g, output, d.skip(bytes, true), bytes);
   flags = constant_flags;
 }
 
