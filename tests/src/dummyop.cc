@@ -1,0 +1,56 @@
+#include <gtest/gtest.h>
+
+#include "tests/support/ops.h"
+#include "tests/support/toy_ops.h"
+
+using cls::PlainFloat;
+
+int null_triple(PlainFloat&, PlainFloat&, PlainFloat&, PlainFloat const&) { return 0; }
+
+namespace {
+
+class DummyOps : public test::Ops, public testing::Test {
+ protected:
+  DummyOps() {
+    toy_ops();
+    [[maybe_unused]] static bool const registered = (op<null_triple>("NullTriple", FREE, null_exec), true);
+  }
+  Op* add(std::string const& name, std::vector<Tensor const*> in, size_t outputs = 1) {
+    OpPtr made = make_op(name, std::move(in), std::vector<OutputDef>(outputs, image));
+    return (graph.op_map[made->id()] = std::move(made)).get();
+  }
+  static Tensor const* out(Op* op, uint32_t i = 0) { return op->get_input_output(i, false); }
+  std::vector<uint64_t> ids(std::vector<Op*> const& ops) {
+    std::vector<uint64_t> all;
+    for (Op* op : ops) all.push_back(op->id());
+    return all;
+  }
+
+  OutputDef const image = {4, DType::Float32, {1, 1, 2, 3}};
+  Tensor const& a = make<PlainFloat>({1, 1, 2, 3});
+};
+
+}  // namespace
+
+TEST_F(DummyOps, StandWhereTheirOutputsAreNeeded) {
+  Op *const x = add("ToyNegate", {&a}), *const y = add("ToyNegate", {&a});
+  Op *const same = add("ToySame", {out(x)}), *const unread = add("ToySame", {out(x)});
+  Op *const p = add("NullTriple", {out(y)}, 3), *const q = add("NullTriple", {out(x)}, 3);
+  Op* const r = add("NullTriple", {out(p, 2)}, 3);
+  Op* const sum = add("ToySum", {out(p, 1), out(r), out(same), out(q, 2)});
+  Op* const last = add("ToyNegate", {out(same)});
+  uint64_t const unread_id = unread->id(), same_id = same->id();
+  Tensor const* const taken = out(same);
+
+  std::vector<Op*> run_list = {x, y, sum, last}, null_ops = {same, unread, p, q, r};
+  std::vector<uint64_t> const expected = ids({x, y, same, q, p, r, sum, last});
+  EXPECT_EQ(graph.process_null_ops_to_dummy(run_list, null_ops), 0);
+  EXPECT_EQ(ids(run_list), expected);
+  EXPECT_FALSE(graph.op_map.count(unread_id));
+
+  Op const& dummy = *graph.op_map.at(same_id);
+  EXPECT_EQ(dummy.num_inputs_outputs().inputs, 0);
+  EXPECT_EQ(dummy.get_input_output(0, false), taken);
+  EXPECT_EQ(dummy.get_input_output(1, false), nullptr);
+  EXPECT_EQ(dummy.compile().run, pelk::Executable::no_op_function);
+}
