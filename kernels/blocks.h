@@ -26,6 +26,7 @@ struct layout {
            row * mixed_cols + col;
   }
   constexpr bool flat() const { return bits[3] == 31; }
+  bool operator==(layout const&) const = default;
 };
 
 constexpr layout crouton(uint32_t bytes, uint32_t rows, uint32_t cols, uint32_t mixed_rows = 1,

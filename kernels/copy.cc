@@ -18,27 +18,53 @@ template <class T> struct side {
   ptrdiff_t row, column, channel;
 };
 
-// f(c, n, sides...) for every box: `n` elements from coordinate c on lie at the same distances in each view.
+// Goes through a view. Each axis has its own share in the place of an element.
+template <class T> class cursor {
+ public:
+  explicit cursor(view const& v) : v_(v) {}
+
+  // Returns how many elements from coordinate c on lie at a fixed distance.
+  uint32_t go(int axis, uint32_t c) {
+    uint32_t const at = v_.first[axis] + c * v_.every[axis], inside = (1u << v_.order.bits[axis]) - 1;
+    coords in_block = {};
+    in_block[axis] = at & inside;
+    block_[axis] = size_t(at >> v_.order.bits[axis]) * v_.entry[axis];
+    element_[axis] = v_.order.at(in_block);
+    auto const [count, step] = stride_from(v_, axis, c);
+    step_[axis] = step;
+    return count;
+  }
+  side<T> here() const {
+    auto const sum = [](auto const& of) { return of[0] + of[1] + of[2] + of[3]; };
+    return {static_cast<T*>(v_.blocks[sum(block_)]) + sum(element_), step_[1], step_[2], step_[3]};
+  }
+
+ private:
+  view const& v_;
+  std::array<size_t, 4> block_ = {}, element_ = {};
+  std::array<ptrdiff_t, 4> step_;
+};
+
+// f(n, sides...) for every box: `n` elements along each axis lie at the same distances in each view.
 // Everything is inlined, so that the distances stay in registers: read back from the stack, they would wait
 // until the stores before them have reached memory.
-template <class T, class F, class... Views>
-[[gnu::flatten]] void each_box(coords const size, F f, Views const&... views) {
-  auto const common = [&](int axis, uint32_t c) {
-    return std::min({size[axis] - c, stride_from(views, axis, c).count...});
-  };
+template <class F, class... Cursors>
+[[gnu::flatten]] void each_box(coords const size, F f, Cursors... cursors) {
+  auto const go = [&](int axis, uint32_t c) { return std::min({size[axis] - c, cursors.go(axis, c)...}); };
   extent n;
-  for (uint32_t b = 0; b < size[0]; ++b)
+  for (uint32_t b = 0; b < size[0]; ++b) {
+    go(0, b);
     for (uint32_t h = 0; h < size[1]; h += n.rows) {
-      n.rows = common(1, h);
+      n.rows = go(1, h);
       for (uint32_t w = 0; w < size[2]; w += n.columns) {
-        n.columns = common(2, w);
+        n.columns = go(2, w);
         for (uint32_t d = 0; d < size[3]; d += n.channels) {
-          n.channels = common(3, d);
-          f(n, side<T>{views.template at<T>({b, h, w, d}), stride_from(views, 1, h).step,
-                       stride_from(views, 2, w).step, stride_from(views, 3, d).step}...);
+          n.channels = go(3, d);
+          f(n, cursors.here()...);
         }
       }
     }
+  }
 }
 
 template <class F, class... Sides> void each_run(extent n, F f, Sides... s) {
@@ -85,12 +111,17 @@ template <class T> void copy_elements(view const& out, view const& in) {
       return copy_bytes({n.rows, n.columns, n.channels * uint32_t(bytes)},
                         {reinterpret_cast<char*>(o.start), o.row * bytes, o.column * bytes, 1},
                         {reinterpret_cast<char*>(i.start), i.row * bytes, i.column * bytes, 1});
+    if (o.channel == 1 && i.channel == 0) {
+      if (o.column == n.channels && i.column == 0) n.channels *= n.columns, n.columns = 1;
+      return each_run(
+          n, [=](T* to, T* from) { std::fill_n(to, n.channels, *from); }, o, i);
+    }
     auto const copy_channels = [&](T* to, T* from) {
       for (uint32_t c = 0; c < n.channels; ++c) to[c * o.channel] = from[c * i.channel];
     };
     each_run(n, copy_channels, o, i);
   };
-  each_box<T>(out.size, copy_box, out, in);
+  each_box(out.size, copy_box, cursor<T>(out), cursor<T>(in));
 }
 
 // 16-bit croutons interleave the channels of two columns. Such a pair is read and written as 32 words, of
@@ -120,7 +151,7 @@ void merge_pairs(view const& out, view const& in, uint32_t count) {
       };
       each_run(n, merge_one, o, a, b);
     };
-    each_box<uint16_t>(pairs.size, merge_box, pairs, left, right);
+    each_box(pairs.size, merge_box, cursor<uint16_t>(pairs), cursor<uint16_t>(left), cursor<uint16_t>(right));
   };
   if (!paired(in)) return merge(words, words);
   auto const half = [](uint32_t odd) { return [=](uint16_t* p) { return words_of_pair(p, odd); }; };
@@ -137,8 +168,9 @@ void split_pairs(view const& out, view const& in, uint32_t count) {
     };
     each_run(n, split_one, a, b, i);
   };
-  view const pairs = range(in, 2, 0, count, 2);
-  each_box<uint16_t>(pairs.size, split_box, range(out, 2, 0, count, 2), range(out, 2, 1, count, 2), pairs);
+  view const pairs = range(in, 2, 0, count, 2), left = range(out, 2, 0, count, 2),
+             right = range(out, 2, 1, count, 2);
+  each_box(pairs.size, split_box, cursor<uint16_t>(left), cursor<uint16_t>(right), cursor<uint16_t>(pairs));
 }
 
 void copy_pairs(view out, view in) {

@@ -65,9 +65,10 @@ struct scaling {
     left = exponent >= 0 ? std::min(exponent, 31) : std::clamp(exponent + 126 - threshold, 0, most_left);
     right = std::clamp(left - exponent, 0, 62);
   }
-  int64_t operator()(int64_t x) const {
+  int64_t operator()(int64_t x) const { return round_shift(before_shift(x), right); }
+  int64_t before_shift(int64_t x) const {
     int64_t const most = (int64_t(1) << 46) >> left;  // far beyond any element
-    return round_shift(((std::clamp(x, -most, most) << left) * multiplier + (1 << 14)) >> 15, right);
+    return ((std::clamp(x, -most, most) << left) * multiplier + (1 << 14)) >> 15;
   }
 };
 
