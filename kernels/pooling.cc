@@ -1,0 +1,95 @@
+#include "kernels/pooling.h"
+
+namespace kernels {
+namespace {
+
+// For what `pool` doesn't know: element by element, each as a lane of its own.
+template <class T, class V, class Add, class Done>
+void pool_elements(view const& out, view const& in, window const& k, Add add, Done done) {
+  auto const [B, H, W, D] = out.size;
+  for (uint32_t b = 0; b < B; ++b)
+    for (uint32_t h = 0; h < H; ++h)
+      for (uint32_t w = 0; w < W; ++w) {
+        rectangle const r = inside(in.size, k, h, w);
+        for (uint32_t d = 0; d < D; ++d) {
+          x32<V> sum = {};
+          for (uint32_t y = r.top; y < r.bottom; ++y)
+            for (uint32_t x = r.left; x < r.right; ++x) sum = add(sum, x32<V>{*in.at<T>({b, y, x, d})});
+          *out.at<T>({b, h, w, d}) = T(done(sum, r.pixels())[0]);
+        }
+      }
+}
+
+template <class V8, class V16, class Add, class Done>
+void pool_codes(view const& out, view const& in, window const& k, Add add, Done done) {
+  bool const slices = out.order == in.order && out.first[3] % 32 == 0 && in.first[3] % 32 == 0;
+  if (slices && in.order == tall_8)
+    pool<tall_8, V8>(out, in, k, add, done);
+  else if (slices && in.order == wide_8)
+    pool<wide_8, V8>(out, in, k, add, done);
+  else if (slices && in.order == tall_16)
+    pool<tall_16, V16>(out, in, k, add, done);
+  else if (in.order.bytes == 1)
+    pool_elements<uint8_t, V8>(out, in, k, add, done);
+  else
+    pool_elements<uint16_t, V16>(out, in, k, add, done);
+}
+
+// From sums to codes, 32 at a time; `Work` holds every product on the way.
+template <class Work> class mean {
+ public:
+  mean(rescale const& change, uint32_t of, uint32_t most) : change_(change), of_(of), most_(most) {}
+
+  template <class Sums> Sums operator()(Sums const& sums, uint32_t n) {
+    if (n != n_) n_ = n, multiplier_ = multiplier_for(n);
+    auto const& [factor, zero_in, zero_out, rounds] = change_;
+    Work const zeros = Work(int64_t(n) * zero_in), far = std::numeric_limits<Work>::max() >> (20 + factor.left);
+    Work const half = (Work(1) << factor.right) >> 1, multiplier = multiplier_;
+    Sums codes;
+    for (int i = 0; i < 32; ++i) {
+      Work x = Work(sums[i]) - zeros;
+      if (sizeof x == 8) x = std::clamp<Work>(x, -far, far);
+      x = ((x << factor.left) * multiplier + (1 << 14)) >> 15;
+      codes[i] = std::clamp<Work>(((x + half) >> factor.right) + zero_out, 0, most_);
+    }
+    return codes;
+  }
+
+ private:
+  // The factor has 16 bits after the point.
+  Work multiplier_for(uint32_t n) const {
+    if (n == of_ || n == 0) return change_.factor.multiplier;
+    uint64_t const ratio = ((uint64_t(of_) << 16) + n / 2) / n;
+    return Work((change_.factor.multiplier * ratio + (1 << 15)) >> 16);
+  }
+
+  rescale const change_;
+  uint32_t const of_;
+  Work const most_;
+  uint32_t n_ = 0;
+  Work multiplier_ = change_.factor.multiplier;
+};
+
+}  // namespace
+
+void max_pool(view const& out, view const& in, window const& k) {
+  auto const larger = [](auto a, auto b) { return a > b ? a : b; };
+  pool_codes<uint8_t, uint16_t>(out, in, k, larger, [](auto most, uint32_t) { return most; });
+}
+
+void average_pool(view const& out, view const& in, window const& k, rescale const& change, uint32_t of) {
+  auto const sum = [](auto a, auto b) { return a + b; };
+  uint32_t const most = in.order.bytes == 1 ? 255 : 65535;
+  uint64_t const pixels = std::min<uint64_t>(k.height, in.size[1]) * std::min<uint64_t>(k.width, in.size[2]);
+  // The products are as large as those of `of` pixels, however many there are.
+  double const product =
+      (double(most) + std::abs(double(change.zero_in))) * of * std::exp2(15 + change.factor.left);
+  if (pixels * most < 1 << 16 && product < 0x1p30 && change.factor.right < 31)
+    pool_codes<uint16_t, uint32_t>(out, in, k, sum, mean<int32_t>(change, of, most));
+  else if (pixels * most < uint64_t(1) << 32)
+    pool_codes<uint32_t, uint32_t>(out, in, k, sum, mean<int64_t>(change, of, most));
+  else
+    pool_codes<uint64_t, uint64_t>(out, in, k, sum, mean<int64_t>(change, of, most));
+}
+
+}  // namespace kernels

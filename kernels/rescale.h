@@ -1,0 +1,23 @@
+// Codes of one encoding as those of another, in the fixed-point arithmetic of the vector unit.
+#pragma once
+#include "kernels/blocks.h"
+#include "kernels/lanes.h"
+
+namespace kernels {
+
+// (code - zero_in) * factor + zero_out
+struct rescale {
+  scaling factor;  // scale of the one encoding by that of the other
+  int32_t zero_in, zero_out;
+  bool rounds = true;  // to the nearest code, or else down
+
+  template <class T> T apply(T code) const {
+    int64_t const x = factor.before_shift(int64_t(code) - zero_in);
+    return saturate<T>((rounds ? round_shift(x, factor.right) : x >> factor.right) + zero_out);
+  }
+};
+
+// out = in in the other encoding, for unsigned codes of 8 or 16 bits in any layout. The two may be the same.
+void requant_blocks(view const& out, view const& in, rescale const& change);
+
+}  // namespace kernels
