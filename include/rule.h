@@ -9,6 +9,7 @@
 // list of units calls when the first graph is created.
 #pragma once
 #include "include/optimize.h"
+#include "include/rule_function.h"
 
 namespace rules {
 
@@ -23,48 +24,53 @@ using Context = constraint_lib::Constraint const&;  // the match that a rule loo
 
 // ---- Values
 
-// A literal, an expression of others, or any function of the context. int32_t turns into uint32_t and bool
-// into int32_t, never back. Integers wrap; a division by 0 gives 0.
-template <class T> class Ex {
-  template <class A, class B> static constexpr bool same = std::is_same_v<A, B>;
-  template <class R>
-  static constexpr bool fits = same<R, T> || (same<R, int32_t> && same<T, uint32_t>) ||
-                               (same<R, bool> && same<T, int32_t>);
-  using Integer = std::conditional_t<std::is_signed_v<T>, int64_t, uint64_t>;
-  using Wide = std::conditional_t<std::is_integral_v<T>, Integer, T>;
-  std::function<T(Context)> f_;
+// What an expression of type T accepts: int32_t turns into uint32_t and bool into int32_t, never back.
+template <class V, class T>
+concept Literal = std::same_as<V, T> ||(std::integral<V>&& std::integral<T> && !std::same_as<T, bool>) ||
+                  (std::is_arithmetic_v<V> && std::floating_point<T>);
+template <class F, class T>
+concept Value = requires(F f, Context c) {
+  { f(c) } -> std::same_as<T>;
+}
+||
+    (std::same_as<T, uint32_t> &&
+     requires(F f, Context c) {
+       { f(c) } -> std::same_as<int32_t>;
+     }) ||
+    (std::same_as<T, int32_t> && requires(F f, Context c) {
+      { f(c) } -> std::same_as<bool>;
+    });
 
+// A literal, an expression of others, or any function of the context. Integers wrap; a division by 0 gives 0.
+template <class T> class Ex {
  public:
-  template <class V>
-  requires(std::is_arithmetic_v<V> || std::is_enum_v<V>) Ex(V literal)
-      : f_([v = T(literal)](Context) { return v; }) {}
-  template <class F>
-  requires(fits<std::invoke_result_t<F, Context>>) Ex(F f) : f_(std::move(f)) {}
+  template <Literal<T> V> Ex(V value) : f_(constant(T(value))) {}
+  template <Value<T> F> Ex(F f) : f_(f) {}
+  // An operand, by its tag.
   template <class S>
-  requires(same<T, OpRef>&& std::is_convertible_v<S, Tag>) Ex(S const& tag)
+  requires(std::same_as<T, OpRef>&& std::convertible_to<S, Tag>) Ex(S const& tag)
       : f_([tag = Tag(tag)](Context c) { return c.lookup(tag); }) {}
 
   T operator()(Context c) const { return f_(c); }
 
-  template <class R, class F> static Ex<R> join(Ex a, Ex b, F f) {
-    return [a = std::move(a), b = std::move(b), f](Context c) {
-      Wide x = a(c);
-      return R(f(x, Wide(b(c))));
-    };
-  }
-  static Wide quotient(Wide x, Wide y) { return std::is_integral_v<T> && y == 0 ? 0 : x / y; }
-  static Wide remainder(Wide x, Wide y) { return y == 0 ? 0 : x % y; }
-  friend Ex operator+(Ex a, Ex b) { return join<T>(a, b, std::plus<Wide>()); }
-  friend Ex operator-(Ex a, Ex b) { return join<T>(a, b, std::minus<Wide>()); }
-  friend Ex operator*(Ex a, Ex b) { return join<T>(a, b, std::multiplies<Wide>()); }
-  friend Ex operator/(Ex a, Ex b) { return join<T>(a, b, quotient); }
-  friend Ex operator%(Ex a, Ex b) { return join<T>(a, b, remainder); }
-  friend Ex<bool> operator==(Ex a, Ex b) { return join<bool>(a, b, std::equal_to<Wide>()); }
-  friend Ex<bool> operator!=(Ex a, Ex b) { return join<bool>(a, b, std::not_equal_to<Wide>()); }
-  friend Ex<bool> operator<(Ex a, Ex b) { return join<bool>(a, b, std::less<Wide>()); }
-  friend Ex<bool> operator>(Ex a, Ex b) { return join<bool>(a, b, std::greater<Wide>()); }
-  friend Ex<bool> operator<=(Ex a, Ex b) { return join<bool>(a, b, std::less_equal<Wide>()); }
-  friend Ex<bool> operator>=(Ex a, Ex b) { return join<bool>(a, b, std::greater_equal<Wide>()); }
+  friend Ex operator+(Ex a, Ex b) { return arithmetic(a, plus, b); }
+  friend Ex operator-(Ex a, Ex b) { return arithmetic(a, minus, b); }
+  friend Ex operator*(Ex a, Ex b) { return arithmetic(a, times, b); }
+  friend Ex operator/(Ex a, Ex b) { return arithmetic(a, by, b); }
+  friend Ex operator%(Ex a, Ex b) { return arithmetic(a, modulo, b); }
+  friend Ex<bool> operator==(Ex a, Ex b) { return comparison(a, equal, b); }
+  friend Ex<bool> operator!=(Ex a, Ex b) { return comparison(a, unequal, b); }
+  friend Ex<bool> operator<(Ex a, Ex b) { return comparison(a, less, b); }
+  friend Ex<bool> operator>(Ex a, Ex b) { return comparison(b, less, a); }
+  friend Ex<bool> operator<=(Ex a, Ex b) { return comparison(a, at_most, b); }
+  friend Ex<bool> operator>=(Ex a, Ex b) { return comparison(b, at_most, a); }
+
+ private:
+  enum operation : char { plus, minus, times, by, modulo, equal, unequal, less, at_most };
+  static Ex arithmetic(Ex, operation, Ex);
+  static Ex<bool> comparison(Ex, operation, Ex);
+  static Function<T(Context)> constant(T);
+  Function<T(Context)> f_;
 };
 using Size = Ex<uint32_t>;
 using Int = Ex<int32_t>;
@@ -72,144 +78,118 @@ using Real = Ex<float>;
 using Cond = Ex<bool>;
 using Ref = Ex<OpRef>;  // an operand; its tag names it
 
-inline Cond operator&&(Cond a, Cond b) {
-  return [=](Context c) { return a(c) && b(c); };
-}
-inline Cond operator||(Cond a, Cond b) {
-  return [=](Context c) { return a(c) || b(c); };
-}
-inline Cond operator!(Cond a) {
-  return [=](Context c) { return !a(c); };
-}
+Cond operator&&(Cond, Cond);  // the second is asked only where it matters
+Cond operator||(Cond, Cond);
+Cond operator!(Cond);
 inline Cond const ALWAYS = true;
 
-template <class T> Ex<T> of_output(Ref x, T OutputDef::*field) {
-  return [=](Context c) { return c.outdef(x(c)).*field; };
-}
-inline Ex<DType> DTYPE(Ref x) { return of_output(x, &OutputDef::dtype); }
-inline Int ZERO_OFFSET(Ref x) { return of_output(x, &OutputDef::zero_offset); }
-inline Real STEPSIZE(Ref x) { return of_output(x, &OutputDef::stepsize); }
-inline Size RANK(Ref x) { return of_output(x, &OutputDef::rank); }
-inline Size DIM(Ref x, int i) {
-  return [=](Context c) { return c.outdef(x(c)).max_sizes.at(i); };
-}
-inline Int N_INPUTS(Ref x) {
-  return [=](Context c) { return int(c.opdef(x(c)).inputs.size()); };
-}
-inline Ref INPUT(Ref x, Int i) {
-  return [=](Context c) { return c.opdef(x(c)).inputs.at(i(c)); };
-}
+// What an operand looks like.
+Ex<DType> DTYPE(Ref);
+Size ELEMENTSIZE(Ref);
+Int ZERO_OFFSET(Ref);
+Real STEPSIZE(Ref);
+Cond SAME_ENCODING(Ref, Ref);  // one type and, of codes, one scale and offset
+Size RANK(Ref);
+Size DIM(Ref, int i);  // 0 beyond the rank
+Int N_INPUTS(Ref);
+Ref INPUT(Ref, Int i);
 // Element i of a constant; INT_MIN or a NaN where there is none.
-inline Int CONST_INT(Ref x, int i) {
-  return [=](Context c) { return c.getconst_int(x(c), i); };
-}
-inline Real CONST_FLOAT(Ref x, int i) {
-  return [=](Context c) { return c.getconst_float(x(c), i); };
-}
+Int CONST_INT(Ref, int i);
+Real CONST_FLOAT(Ref, int i);
+
 inline Size const VTCM_SIZE = [](Context c) { return c.config.vtcm_size; };
 inline Size const TILE_HEIGHT = [](Context c) { return c.config.tile_height; };
 // The piece of an AUTOSPLIT, or the index of an OP_ITER, that is being made.
-inline Int START(Tag split) {
-  return [=](Context c) { return c.split(split).start; };
-}
-inline Int SIZE(Tag split) {
-  return [=](Context c) { return c.split(split).size; };
-}
+Int START(Tag split);
+Int SIZE(Tag split);
+
+Size MIN(Size, Size);
+Size MAX(Size, Size);
+Size ROUNDUP(Size, Size multiple);
+Size IF(Cond, Size then, Size otherwise);
+Real FLOAT(Size);
+Real FLOAT(Int);
+Size UINT(Real);  // cut off; the nearest where it does not fit
+Int INT(Real);
+Int INT(Ex<DType>);
 
 // ---- Trees, for patterns and replacements
 
 struct Tree {
-  Tag tag;                     // pattern: binds an operand; replacement: is the operand bound to it
-  pelk::string_tag_t op;       // an op, by its full name ...
-  std::vector<Tree> operands;  // ... over these
-  bool more = false;           // pattern: and any others
-  std::function<OpRef(Replacement&, OpDef const&)> make;  // replacement: whatever else yields a node
+  Tag tag;                // pattern: binds an operand; replacement: is the operand bound to it
+  pelk::string_tag_t op;  // an op, by its full name, over its operands
+  bool more = false;      // pattern: and any others
+  Function<OpRef(Replacement&, OpDef const&)> make;  // replacement: whatever else yields a node
 
   Tree(char const* t) : tag(t) {}
-  Tree(Tag t) : tag(std::move(t)) {}
-  Tree(Ref x) : make([=](auto& r, auto&) { return x(r); }) {}
+  Tree(Tag t) : tag(t) {}
+  Tree(Ref);
   template <class F>
-  requires std::is_invocable_v<F, Replacement&, OpDef const&> Tree(F f) : make(f) {}
-  Tree(std::string const& name, std::vector<Tree> in, bool any)
-      : op(pelk::make_opname(name)), operands(std::move(in)), more(any) {}
+  requires std::is_invocable_r_v<OpRef, F, Replacement&, OpDef const&> Tree(F f) : make(f) {}
+  Tree(std::string_view name, std::vector<Tree> const& in, bool any);
 
+  std::span<Tree const> operands() const { return {operands_, n_operands_}; }
   // The node that a replacement stands for. `as` describes the output of every op that is made for it.
-  OpRef build(Replacement& r, OpDef const& as) const {
-    if (make) return make(r, as);
-    if (!tag.empty()) return r.lookup(tag);
-    std::vector<OpRef> inputs;
-    for (Tree const& t : operands) inputs.push_back(t.build(r, as));
-    return r.gen_node(op, inputs, as);
-  }
+  OpRef build(Replacement&, OpDef const& as) const;
+
+ private:
+  Tree const* operands_ = nullptr;
+  size_t n_operands_ = 0;
 };
 using Trees = std::vector<Tree>;
 
 // Operands are tags, trees, or lists of them.
 inline void append(Trees& all, Trees const& more) { all.insert(all.end(), more.begin(), more.end()); }
 inline void append(Trees& all, Tree const& one) { all.push_back(one); }
-template <class... T> Trees list(T const&... operands) {
+template <class... T> Trees list(T... operands) {
   Trees all;
   return (append(all, operands), ...), all;
 }
-template <class... T> Tree Op(std::string name, T const&... in) { return {name, list(in...), false}; }
-template <class... T> Tree OpV(std::string name, T const&... in) { return {name, list(in...), true}; }
-inline Tree LET(Tag tag, Tree t) { return t.tag = tag, t; }
+template <class... T> Tree Op(std::string_view name, T... in) { return {name, list(in...), false}; }
+template <class... T> Tree OpV(std::string_view name, T... in) { return {name, list(in...), true}; }
+Tree LET(Tag, Tree);
 
-// t, its outputs described like that of x: in all, in shape, or in type and encoding.
-inline Tree described(Tree x, int what, Tree t) {
-  return [=](auto& r, auto& as) { return t.build(r, r.immed_modifier(x.build(r, as), as, what)); };
-}
-inline Tree like(Tree x, Tree t) { return described(x, 3, t); }
-inline Tree shaped(Tree x, Tree t) { return described(x, 1, t); }
-inline Tree typed(Tree x, Tree t) { return described(x, 2, t); }
-inline Tree encoded(Ex<DType> type, Int zero_offset, Real stepsize, Tree t) {
-  return [=](auto& r, auto& as) {
-    OutputDef const from{0, type(r), {}, zero_offset(r), stepsize(r)};
-    return t.build(r, as.make_output_exemplar(nullptr, &from));
-  };
-}
-inline Tree SELECT(Cond when, Tree a, Tree b) {
-  return [=](auto& r, auto& as) { return (when(r) ? a : b).build(r, as); };
-}
-inline Tree gen_Shape(Size b, Size h, Size w, Size d) {
-  return [=](auto& r, auto& as) { return r.gen_Shape(as, std::array{b(r), h(r), w(r), d(r)}); };
-}
-inline Tree gen_ConstScalar_i32(Int x) {
-  return [=](auto& r, auto& as) { return r.graph.gen_Const_scalar_int32(as, x(r)); };
-}
-inline Tree gen_ConstScalar_f32(Real x) {
-  return [=](auto& r, auto& as) { return r.graph.gen_Const_scalar_float(as, x(r)); };
-}
+// A tree, its outputs described like that of x: in all, in shape, or in type and encoding.
+Tree like(Tree x, Tree);
+Tree shaped(Tree x, Tree);
+Tree typed(Tree x, Tree);
+Tree encoded(Ex<DType>, Int zero_offset, Real stepsize, Tree);
+Tree SELECT(Cond, Tree, Tree otherwise);
+
+// Constants. A shape has extents only.
+Tree gen_Shape(Size b, Size h, Size w, Size d);
+Tree gen_ShapeOf(Tree x);
+Tree gen_ConstScalar_i32(Int);
+Tree gen_ConstScalar_f32(Real);
+Tree gen_ConstArr_i32(Int, Size n);  // [1, 1, 1, n], all alike
+Tree gen_ConstArr_f32(Real, Size n);
+Tree gen_ConstMat_i32(uint32_t rows, std::vector<Int> elements);
+
 // Output k of a tree that makes an op with n outputs.
-inline Tree OUT(uint32_t k, uint32_t n, Tree t) {
-  Tree const all = [=](auto& r, auto& as) { return t.build(r, r.immed_WITH_MULTI_OUT(as, n)); };
-  return Op("$Out", all, gen_Shape(0, 0, n, k));
-}
+Tree OUT(uint32_t k, uint32_t n, Tree);
 
-// The output in pieces of `size` along an axis, each an own t and shorter accordingly, joined by "Concat".
-inline Tree AUTOSPLIT(int axis, Tag split, Size size, Tree t) {
-  return [=](Replacement& r, OpDef const& as) {
-    return r.do_AUTOSPLIT(as, axis, split, size(r), [&](OpDef const& each) { return t.build(r, each); });
-  };
-}
+// The output in pieces of `size` along an axis, each a tree of its own and shorter accordingly, joined by
+// "Concat".
+Tree AUTOSPLIT(int axis, Tag split, Size size, Tree);
 // What the current piece covers of x, along the split's axis or another; it ends where x ends.
-inline Tree CHANGEDIM_SLICE(Tree x, Tag split, int axis = -1) {
-  return [=](auto& r, auto& as) { return r.do_TYPICAL_SLICE(as, x.build(r, as), split, axis); };
-}
-inline Tree AUTOSPLIT_SLICE(Tree x, Tree start, Tree size) {
-  return shaped(size, typed(x, Op("Slice_shape", x, start, size)));
-}
-// The subject op with one more input, an own t, for every index from `from` to `to` - 1.
-inline Tree OP_ITER(Tree subject, Tag split, Int from, Int to, Tree t) {
-  return [=](Replacement& r, OpDef const& as) {
-    auto const input = [&](OpDef const& each) { return t.build(r, each); };
-    return r.do_OP_ITER(as, subject.build(r, as), split, from(r), to(r), input);
-  };
-}
+Tree CHANGEDIM_SLICE(Tree x, Tag split, int axis = -1);
+Tree AUTOSPLIT_SLICE(Tree x, Tree start, Tree size);
+// The subject op with one more input, a tree of its own, for every index from `from` to `to` - 1.
+Tree OP_ITER(Tree subject, Tag split, Int from, Int to, Tree);
 
 // ---- Rules
 
-constexpr uint32_t cleanup_after = 2, cleanup_if_applied = 4, when_fold_relu = 0x80, when_short_conv = 0x200;
+// What a rule asks for besides: a clean-up of the graph, or a setting without which it is not tried.
+enum RuleFlag : uint32_t {
+  cleanup_after = 0x2,        // after every pass with such a rule, if any rule has applied since the last
+  cleanup_if_applied = 0x4,   // after the pass in which it applied
+  cleanup_when_needed = 0x8,  // before the next pass that has a rule with ...
+  needs_cleanup = 0x10,       // ... this flag
+  when_fold_relu = 0x80,      // these name options of the graph
+  const_prop_after = 0x100,   // as cleanup_after, and constants are worked out
+  when_short_conv = 0x200,
+  when_relaxed_precision = 0x400
+};
 struct Rule {
   int priority;
   Tree pattern;
@@ -217,13 +197,7 @@ struct Rule {
   Tree replacement;
   uint32_t flags;
 };
-inline std::vector<Rule>& registered() {
-  static auto& all = *new std::vector<Rule>;
-  return all;
-}
-// Rules run in the order of their priorities; of equal ones, that registered last is tried first.
-inline void rule(int priority, Tree pattern, Cond when, Tree replacement, uint32_t flags = 0) {
-  registered().push_back({priority, pattern, when, replacement, flags | 1});
-}
+// Rules run in the order of their priorities; of equal ones, that entered last is tried first.
+void rule(int priority, Tree pattern, Cond when, Tree replacement, uint32_t flags = 0);
 
 }  // namespace rules
