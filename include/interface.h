@@ -23,11 +23,8 @@ class Interface {
   // n elements at once; these are loops without calls.
   virtual void write_floats(void* to, float const* from, size_t n) const = 0;
   virtual void read_floats(float* to, void const* from, size_t n) const = 0;
-  virtual void write_float(void* to, float value) const { write_floats(to, &value, 1); }
-  virtual float read_float(void const* from) const {
-    float x;
-    return read_floats(&x, from, 1), x;
-  }
+  virtual void write_float(void* to, float value) const = 0;
+  virtual float read_float(void const* from) const = 0;
   virtual float get_scale() const { return 1; }
   virtual float get_scale_recip() const { return 1; }
   virtual int32_t get_offset() const { return 0; }
@@ -50,6 +47,8 @@ class NullInterface final : public Interface {
   uint32_t element_size() const override { return 0; }
   void write_floats(void*, float const*, size_t) const override {}
   void read_floats(float* to, void const*, size_t n) const override { std::fill_n(to, n, 0.0f); }
+  void write_float(void*, float) const override {}
+  float read_float(void const*) const override { return 0; }
   bool compare_eq_same_type(Interface const*) const override { return true; }
 };
 
@@ -61,6 +60,8 @@ template <class T> class PlainInterface final : public Interface {
   uint32_t element_size() const override { return sizeof(T); }
   void write_floats(void* to, float const* from, size_t n) const override;
   void read_floats(float* to, void const* from, size_t n) const override;
+  void write_float(void* to, float x) const override { *static_cast<T*>(to) = convert_from_float(x); }
+  float read_float(void const* from) const override { return convert_to_float(*static_cast<T const*>(from)); }
   bool compare_eq_same_type(Interface const*) const override { return true; }
 };
 
@@ -81,6 +82,8 @@ template <class T> class ScaleOffsetInterface final : public Interface {
   uint32_t element_size() const override { return sizeof(T); }
   void write_floats(void* to, float const* from, size_t n) const override;
   void read_floats(float* to, void const* from, size_t n) const override;
+  void write_float(void* to, float x) const override { *static_cast<T*>(to) = convert_from_float(x); }
+  float read_float(void const* from) const override { return convert_to_float(*static_cast<T const*>(from)); }
   float get_scale() const override { return scale; }
   float get_scale_recip() const override { return scale_recip; }
   int32_t get_offset() const override { return offset; }

@@ -16,9 +16,9 @@ namespace kernels {
 
 // To the nearest integer, ties to even; beyond the range, its end; a NaN gives -1, or all ones.
 inline int32_t to_int(float x) {
-  float const inside = x > -0x1p31f ? (x < 0x1p31f ? x : 0) : -0x1p31f;
-  int32_t const nearest = int32_t(std::nearbyint(inside));
-  return x != x ? -1 : x >= 0x1p31f ? std::numeric_limits<int32_t>::max() : nearest;
+  constexpr float low = -0x1p31f, high = 0x1p31f - 128;  // the ends of what fits
+  int32_t const nearest = int32_t(std::nearbyint(x > low ? (x < high ? x : high) : low));
+  return x != x ? -1 : x > high ? std::numeric_limits<int32_t>::max() : nearest;
 }
 inline uint32_t to_uint(float x) {
   return x != x || x >= 0x1p32f ? ~0u : x <= 0 ? 0 : uint32_t(std::nearbyint(x));
@@ -41,7 +41,12 @@ struct encoding {
     return scale * float(int32_t(uint32_t(code) - uint32_t(offset)));
   }
   template <class T> T encode(float real) const {
-    return saturate<T>(to_int(real * steps_per_unit + float(offset)));
+    float const code = real * steps_per_unit + float(offset);
+    if constexpr (sizeof(T) == 4) return to_int(code);
+    // Cut off before it becomes an integer, which takes fewer steps than after it.
+    constexpr float low = std::numeric_limits<T>::min(), high = std::numeric_limits<T>::max();
+    float const inside = code > low ? (code < high ? code : high) : low;
+    return T(low < 0 && code != code ? -1 : int32_t(std::nearbyint(inside)));
   }
   bool operator==(encoding const&) const = default;
 };
