@@ -104,26 +104,11 @@ int tensor_deserializer_register_ext(uint32_t n, uint8_t const* codes) {
 
 std::unique_ptr<Tensor> tensor_generator_lookup<Tensor>::make(Op const* producer, OutputDef const& d,
                                                               Graph& g) {
-  switch (d.dtype) {
-    case DType::Float32:
-      return tensor_generator_lookup<PlainFloat>::make(producer, d, g);
-    case DType::Float16:
-      return tensor_generator_lookup<PlainFloat16>::make(producer, d, g);
-    case DType::QUint8:
-      return tensor_generator_lookup<QuantUint8>::make(producer, d, g);
-    case DType::QInt8:
-      return tensor_generator_lookup<QuantInt8>::make(producer, d, g);
-    case DType::QUInt16:
-      return tensor_generator_lookup<QuantUint16>::make(producer, d, g);
-    case DType::QInt16:
-      return tensor_generator_lookup<QuantInt16>::make(producer, d, g);
-    case DType::QInt32:
-      return tensor_generator_lookup<QuantInt32>::make(producer, d, g);
-    case DType::Int32:
-      return tensor_generator_lookup<Int32>::make(producer, d, g);
-    default:
-      return nullptr;
-  }
+  for (TensorKind const* flat : {&tensor_kind<PlainFloat>, &tensor_kind<PlainFloat16>,
+                                 &tensor_kind<QuantUint8>, &tensor_kind<QuantInt8>, &tensor_kind<QuantUint16>,
+                                 &tensor_kind<QuantInt16>, &tensor_kind<QuantInt32>, &tensor_kind<Int32>})
+    if (flat->dtype == d.dtype) return flat->make(producer, d, g);
+  return nullptr;
 }
 
 std::unique_ptr<Tensor> tensor_generator_lookup<TensorShape<4>>::make(Op const*, OutputDef const& d, Graph&) {
@@ -133,11 +118,13 @@ std::unique_ptr<Tensor> tensor_generator_lookup<TensorShape<4>>::make(Op const*,
 }
 
 std::unique_ptr<Tensor> tensor_generator_scalar(OutputDef const& d, void const* data) {
-  uint32_t word;
-  std::memcpy(&word, data, sizeof word);
-  if (d.dtype == DType::Float32)
-    return std::make_unique<TensorSclrDT<DType::Float32>>(std::bit_cast<float>(word));
-  if (d.dtype == DType::Int32) return std::make_unique<TensorSclrDT<DType::Int32>>(int32_t(word));
+  auto const made = [&]<DType D>() -> std::unique_ptr<Tensor> {
+    typename TensorSclrDT<D>::value_type value;
+    std::memcpy(&value, data, sizeof value);
+    return std::make_unique<TensorSclrDT<D>>(value);
+  };
+  if (d.dtype == DType::Float32) return made.operator()<DType::Float32>();
+  if (d.dtype == DType::Int32) return made.operator()<DType::Int32>();
   return nullptr;
 }
 
