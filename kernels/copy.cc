@@ -93,6 +93,7 @@ void copy_bytes(extent n, side<char> out, side<char> in) {
   if (out.column == n.channels && in.column == n.channels) n.channels *= n.columns, n.columns = 1;
   uint32_t const size = n.channels;
   if (size == 256) return copy_fixed<256>(n, out, in);
+  if (size == 128) return copy_fixed<128>(n, out, in);
   if (size == 64) return copy_fixed<64>(n, out, in);
   if (size == 32) return copy_fixed<32>(n, out, in);
   if (size == 1) return copy_fixed<1>(n, out, in);
