@@ -1,0 +1,128 @@
+// Where remote calls arrive: unpacks their buffers, calls the method and packs its results. Nothing that the
+// buffers say is believed before it is compared with their lengths.
+#include <cstring>
+
+#include "include/kavro_domains.h"
+
+// By which the framework finds the entry.
+extern "C" [[gnu::visibility("default")]] char const kavro_vul_v2_domains_skel_handle_invoke_uri[] =
+    "file:///libkavro_vul_v2_skel.so?kavro_vul_v2_domains_skel_handle_invoke&_modver=1.0";
+extern "C"
+    [[gnu::visibility("default")]] uint32_t const kavro_vul_v2_domains_skel_handle_invoke_mide_version =
+        10043;
+
+namespace {
+
+using namespace domains;
+
+// The slots of a call, by their kind.
+struct Call {
+  uint32_t inputs, outputs, in_handles, out_handles;
+  remote_arg* slots;
+
+  Call(uint32_t word, remote_arg* s)
+      : inputs(word >> 16 & 255),
+        outputs(word >> 8 & 255),
+        in_handles(word >> 4 & 15),
+        out_handles(word & 15),
+        slots(s) {}
+  bool has(uint32_t in, uint32_t out, uint32_t in_handle = 0, uint32_t out_handle = 0) const {
+    return inputs == in && outputs == out && in_handles == in_handle && out_handles == out_handle;
+  }
+  std::span<std::byte> in(uint32_t i) const { return buffer(i); }
+  std::span<std::byte> out(uint32_t i) const { return buffer(inputs + i); }
+  uint64_t& handle(uint32_t i) const { return slots[inputs + outputs + i].handle; }
+
+ private:
+  std::span<std::byte> buffer(uint32_t i) const {
+    return {static_cast<std::byte*>(slots[i].buffer.address), slots[i].buffer.length};
+  }
+};
+
+// Record i of a buffer, which need not be aligned; false where it ends before.
+template <class T> bool read(std::span<std::byte const> from, T& to, size_t i = 0) {
+  if (from.size() / sizeof(T) <= i) return false;
+  return std::memcpy(&to, from.data() + i * sizeof(T), sizeof(T)), true;
+}
+template <class T> bool write(std::span<std::byte> to, T const& from, size_t i = 0) {
+  if (to.size() / sizeof(T) <= i) return false;
+  return std::memcpy(to.data() + i * sizeof(T), &from, sizeof(T)), true;
+}
+
+int call_open(Call const& c) {
+  OpenIn in;
+  if (!c.has(2, 0, 0, 1) || !read(c.in(0), in)) return bad_argument;
+  std::span<std::byte const> const uri = c.in(1);
+  if (in.uri_length == 0 || in.uri_length > uri.size() || uri[in.uri_length - 1] != std::byte(0))
+    return bad_argument;
+  uint64_t handle = 0;
+  if (int const result = kavro_vul_v2_domains_open(reinterpret_cast<char const*>(uri.data()), &handle))
+    return result;
+  c.handle(0) = handle;
+  return 0;
+}
+
+int call_close(Call const& c) {
+  return c.has(0, 0, 1) ? kavro_vul_v2_domains_close(c.handle(0)) : bad_argument;
+}
+
+int call_deserialize(Call const& c) {
+  DeserializeIn in;
+  if (!c.has(2, 1) || !read(c.in(0), in) || c.out(0).size() < sizeof(DeserializeOut)) return bad_argument;
+  if (in.bytes > c.in(1).size()) return bad_argument;
+  DeserializeOut out;
+  if (int const result = kavro_vul_v2_domains_deserialize(in, c.in(1).first(in.bytes), &out)) return result;
+  write(c.out(0), out);
+  return 0;
+}
+
+// In: the fields, the input records, the data of each input, the capacity of each output. Out: the output
+// records, the data of each output. The graph works on the buffers where they are.
+int call_execute(Call const& c) {
+  ExecuteIn in;
+  if (c.inputs < 1 || c.in_handles || c.out_handles || c.inputs + c.outputs < 4 || !read(c.in(0), in))
+    return bad_argument;
+  if (uint64_t(in.n_in) + 3 > c.inputs || uint64_t(in.n_out) + 1 > c.outputs) return bad_argument;
+
+  std::vector<tarsine_nn_tensordef> inputs(in.n_in), outputs(in.n_out);
+  for (uint32_t i = 0; i < in.n_in; ++i) {
+    InputRecord r;
+    std::span<std::byte> const data = c.in(2 + i);
+    if (!read(c.in(1), r, i) || r.data_len > data.size()) return bad_argument;
+    inputs[i] = {r.batches, r.height, r.width, r.depth, data.data(), r.data_len, r.data_valid_len, r.dtype};
+  }
+  for (uint32_t i = 0; i < in.n_out; ++i) {
+    uint32_t capacity;
+    std::span<std::byte> const data = c.out(1 + i);
+    if (!read(c.in(in.n_in + 2), capacity, i) || capacity > data.size()) return bad_argument;
+    outputs[i].data = data.data();
+    outputs[i].data_len = capacity;
+  }
+  if (c.out(0).size() / sizeof(OutputRecord) < in.n_out) return bad_argument;
+
+  if (int const result = kavro_vul_v2_domains_execute(in, inputs, outputs)) return result;
+  for (uint32_t i = 0; i < in.n_out; ++i) {
+    auto const& o = outputs[i];
+    write(c.out(0), OutputRecord{o.batches, o.height, o.width, o.depth, o.data_valid_len, o.dtype}, i);
+  }
+  return 0;
+}
+
+int call_teardown(Call const& c) {
+  TeardownIn in;
+  return c.has(1, 0) && read(c.in(0), in) ? kavro_vul_v2_domains_teardown(in) : bad_argument;
+}
+
+}  // namespace
+
+extern "C" [[gnu::visibility("default")]] int kavro_vul_v2_domains_skel_handle_invoke(uint32_t, uint32_t,
+                                                                                      uint32_t method_word,
+                                                                                      remote_arg* arguments) {
+  constexpr int (*methods[])(Call const&) = {call_open, call_close, call_deserialize, call_execute,
+                                             call_teardown};
+  uint32_t const method = method_word >> 24 & 31;
+  if (method >= std::size(methods)) return no_such_method;
+  try {
+    return methods[method](Call(method_word, arguments));
+  } catch (...) { return -1; }  // no memory
+}
