@@ -4,11 +4,23 @@
 // cost the same and between rules of one priority. A new unit is declared here and takes its place in the
 // list.
 #pragma once
-#include <initializer_list>
-
 struct OpUnit {
   void (*ops)();    // enters its implementations, while the library is loaded
   void (*rules)();  // enters its rules, when the first graph is created; may be null
 };
 
-inline constexpr std::initializer_list<OpUnit> op_units = {};
+void input_ops();
+void output_ops();
+void nop_ops();
+
+namespace rules {
+void input_rules();
+void output_rules();
+void nop_rules();
+}  // namespace rules
+
+inline constexpr OpUnit op_units[] = {
+    {input_ops, rules::input_rules},
+    {nop_ops, rules::nop_rules},
+    {output_ops, rules::output_rules},
+};

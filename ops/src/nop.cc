@@ -1,0 +1,34 @@
+// Ops that pass their input on, if need be in another layout, shape or encoding.
+#include "include/op_unit.h"
+#include "include/rule_families.h"
+
+template <class Out, class In> int nop_impl(Out& out, In const& in) {
+  return pelk::tensor_copy_4d(out, in), 0;
+}
+
+template <class Out, class In> int null_requant_impl(Out& out, In const& in) {
+  if (view_of(out).size != view_of(in).size) return 255;
+  return copy(view_of(out), view_of(in)), 0;
+}
+
+void nop_ops() {
+  using namespace cls;
+  op<nop_impl<Tensor, Tensor>>("Nop");
+  op<nop_impl<Tensor, Tensor>>("*Nop");
+  each_class<QuantUint8, QuantUint8_TCM>(
+      []<class T>() { op<null_requant_impl<T, T>>("NullRequant", DEFAULT, uses_zel); });
+  op<nop_impl<QuantUint8, QUint8Crouton>>("crt_to_qu8");
+  op<nop_impl<QUint8Crouton, QuantUint8>>("qu8_to_crt");
+  op<nop_impl<QuantUint16, QUint16Crouton>>("crt_to_qu16");
+  op<nop_impl<QUint16Crouton, QuantUint16>>("qu16_to_crt");
+}
+
+namespace rules {
+
+void nop_rules() {
+  rule(2009, Op("InhibitConstProp", "In"), ALWAYS, Op("*Nop", "In"));
+  split(4102, Op("NullRequant", "In"), 3, 256, {"In"});
+  split(4102, Op("NullRequant", "In"), 1, TILE_HEIGHT, {"In"});
+}
+
+}  // namespace rules

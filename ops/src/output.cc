@@ -1,0 +1,73 @@
+// Graph outputs: results go straight into the caller's buffers, whole or as the part of an output that they
+// are.
+#include "include/graph.h"
+#include "include/log.h"
+#include "include/op_unit.h"
+#include "include/rule_families.h"
+
+using Shape4 = TensorShape<4>;
+
+// `in` lies at `offset` in the output that the selector names.
+static int write_output(Tensor const& in, coords offset, Shape4 const& selector, Graph const& g) {
+  uint32_t const index = selector.dims[3];
+  if (index >= g.output_tensors.size()) {
+    log_line("tarsine/ops/src/output:27:Graph does not have %d outputs\n", int(index + 1));
+    return -1;
+  }
+  Tensor* const out = g.output_tensors[index].get();
+  if (!out || !out->raw_data()) return -1;
+  offset[3] = 0;
+  coords const size = view_of(in).size, room = view_of(*out).size;
+  for (int i = 0; i < 4; ++i)
+    if (uint64_t(offset[i]) + size[i] > room[i]) return -1;
+  if (size[3] != room[3]) return -1;
+  return assign(part(*out, offset, size), in);
+}
+
+template <class T> int output_via_dma_impl(T const& in, Shape4 const& selector, Graph const& g) {
+  return write_output(in, {}, selector, g);
+}
+template <class T>
+int output_slice_via_dma_impl(T const& in, Shape4 const& offset, Shape4 const& selector, Graph const& g) {
+  return write_output(in, offset.dims, selector, g);
+}
+template <class T> int output_via_tile_impl(T const& in, Shape4 const& selector, Graph const& g) {
+  return write_output(in, {}, selector, g);
+}
+template <class T>
+int output_slice_via_tile_impl(T const& in, Shape4 const& offset, Shape4 const& selector, Graph const& g) {
+  return write_output(in, offset.dims, selector, g);
+}
+
+void output_ops() {
+  using namespace cls;
+  each_class<QuantUint8, QuantUint8_TCM, QuantUint16, QuantUint16_TCM, QuantInt8, QuantInt8_TCM, QuantInt16,
+             QuantInt16_TCM, QuantInt32, QuantInt32_TCM, Int32, Int32_TCM, PlainFloat, PlainFloat_TCM,
+             PlainFloat16, PlainFloat16_TCM>([]<class T>() {
+    op<output_via_dma_impl<T>>("*Output", SNAIL, uses_dma);
+    op<output_slice_via_dma_impl<T>>("*OutputSlice", SNAIL, uses_dma);
+  });
+  each_class<QUint8Crouton, QUint8Crouton_TCM, QInt8Crouton, QInt8Crouton_TCM, QUint8WideCrouton,
+             QUint8WideCrouton_TCM, QUint16Crouton, QUint16Crouton_TCM, QInt32Crouton, QInt32Crouton_TCM,
+             F16Crouton, F16Crouton_TCM>([]<class T>() {
+    op<output_via_tile_impl<T>>("*Output", SNAIL, uses_zel);
+    op<output_slice_via_tile_impl<T>>("*OutputSlice", SNAIL, uses_zel);
+  });
+}
+
+namespace rules {
+
+void output_rules() {
+  Tree const result = Op("*Output", INPUT("*", START("I")), gen_Shape(0, 0, 0, START("I")));
+  rule(2000, OpV("Output"), ALWAYS, OP_ITER(Op("$"), "I", 0, N_INPUTS("*"), result));
+  rule(4000, Op("*Output", "In", "Sel"), ALWAYS, Op("*OutputSlice", "In", gen_Shape(0, 0, 0, 0), "Sel"));
+
+  // Results in fast memory are read there.
+  for (char const* const move : {croutons.out_of, flats.out_of}) {
+    rule(5000, Op("*OutputSlice", Op(move, "In"), "offset", "insel"), ALWAYS,
+         Op("*OutputSlice", "In", "offset", "insel"));
+    rule(5000, Op("*Output", Op(move, "In"), "insel"), ALWAYS, Op("*Output", "In", "insel"));
+  }
+}
+
+}  // namespace rules
