@@ -25,7 +25,9 @@ enum OpFlags : uint64_t {
   for_dma = 0x40,
   move_early = 0x80,
   move_late = 0x100,
-  null_exec = 0x200  // does nothing when the graph runs
+  null_exec = 0x200,  // does nothing when the graph runs
+  is_spill = 0x400,
+  is_fill = 0x800
 };
 
 struct Signature;
