@@ -1,0 +1,272 @@
+// Where the ops of a run list hold more than a share of the fast memory, blocks that nobody needs for a while
+// go to main memory, and come back before their next use.
+#include <algorithm>
+
+#include "include/fa_alloc.h"
+#include "include/graph.h"
+#include "include/log.h"
+#include "include/spillfill_types.h"
+#include "src/dma_control.h"
+
+namespace {
+
+constexpr int tcm = int(MemoryClass::TCM);
+constexpr uint64_t whole_units(uint64_t bytes) { return (bytes + 2047) / 2048 * 2048; }
+
+// Steps are places in the run list as it was before the pass.
+class SpillFillPass {
+ public:
+  explicit SpillFillPass(Graph&);
+  GraphStatus run();
+
+ private:
+  struct Block {
+    void* id;
+    uint64_t bytes;
+    bool stays = false;
+    std::vector<uint32_t> uses = {};  // steps
+  };
+  // As blocks of a tensor go and come back, others stand for it, each of them behind some step.
+  struct Version {
+    Tensor* tensor;
+    uint32_t step, number;  // in the order in which all are made
+    Op* fill;               // that makes it; null for the first one
+  };
+  struct LiveTensor {
+    std::vector<Version> versions;  // the present one and those to come
+    uint32_t last_use;
+  };
+  struct Group {  // of blocks that come back together
+    uint32_t next_use;
+    std::vector<Block*> blocks;
+  };
+
+  void survey(Op const&, uint32_t step);
+  void keep_shared_flat_blocks();
+  void go_to(uint32_t step);
+  std::vector<Group> idle_blocks(uint32_t step) const;
+  std::vector<LiveTensor*> holders(pelk::BlockSet const&) const;
+  std::vector<Op*> ops_at(std::vector<uint32_t> steps) const;
+  GraphStatus spill(Group const&, uint32_t step, size_t place);
+
+  Graph& graph_;
+  std::vector<uint64_t> in_use_;  // at each step, in bytes
+  std::vector<size_t> place_;     // of each step's op in the run list now
+  std::vector<LiveTensor> tensors_;
+  std::vector<Block> blocks_;  // both in the order of their first step
+  pelk::minObj::hashmap<Tensor const*, uint32_t, false> tensor_index_;
+  pelk::minObj::hashmap<void*, uint32_t, false> block_index_;
+  std::vector<LiveTensor*> live_tensors_;
+  std::vector<Block*> live_blocks_;
+  size_t next_tensor_ = 0, next_block_ = 0;  // which do not live yet
+  uint32_t next_number_ = 0;
+};
+
+// ---- What the ops use
+
+SpillFillPass::SpillFillPass(Graph& g) : graph_(g), in_use_(g.run_list.size() + 1) {
+  for (uint32_t step = 0; step < g.run_list.size(); ++step) {
+    place_.push_back(step);
+    if (!g.run_list[step]->is_const()) survey(*g.run_list[step], step);
+  }
+  for (Block const& b : blocks_) in_use_[b.uses.front()] += b.bytes, in_use_[b.uses.back() + 1] -= b.bytes;
+  for (size_t step = 1; step < in_use_.size(); ++step) in_use_[step] += in_use_[step - 1];
+  keep_shared_flat_blocks();
+}
+
+void SpillFillPass::survey(Op const& op, uint32_t step) {
+  auto const [inputs, outputs] = op.num_inputs_outputs();
+  for (uint32_t i = 0; i < outputs; ++i) {
+    auto* const t = const_cast<Tensor*>(op.get_input_output(i, false));
+    tensor_index_[t] = uint32_t(tensors_.size());
+    tensors_.push_back({{{t, step, next_number_++, nullptr}}, step});
+  }
+  for (uint32_t i = 0; i < inputs; ++i)
+    if (auto const* const known = tensor_index_.find(op.get_input_output(i, true)))
+      tensors_[known->value].last_use = step;
+  for (bool const input : {true, false})
+    op.input_output_blocks(input, tcm).each([&](void* id, auto) {
+      if (!graph_.allocator->block_is_tcm(id)) return;
+      auto const [slot, is_new] = block_index_.try_emplace(id);
+      if (is_new) {
+        slot->value = uint32_t(blocks_.size());
+        blocks_.push_back({id, whole_units(graph_.allocator->block_size(id))});
+      }
+      Block& b = blocks_[slot->value];
+      if (b.uses.empty() || b.uses.back() != step) b.uses.push_back(step);
+      b.stays |= !input && op.get_flag_word() & (pelk::for_dma | pelk::move_early);
+    });
+}
+
+// Flat tensors that share a block may begin at different places of it, which only the ops that make them
+// know. Such a block can go while one of them is left, but not while there are several.
+void SpillFillPass::keep_shared_flat_blocks() {
+  std::vector<uint32_t> last_use(blocks_.size());
+  for (LiveTensor const& t : tensors_) {
+    Version const& v = t.versions[0];
+    auto const* const flat = dynamic_cast<LayoutTensor const*>(v.tensor);
+    if (!flat || flat->def().layout.storage == LayoutDef::blocked) continue;
+    auto const* const known = block_index_.find(*flat->blocktab_ptr());
+    if (!known) continue;
+    blocks_[known->value].stays |= last_use[known->value] > v.step;
+    last_use[known->value] = std::max(last_use[known->value], t.last_use);
+  }
+}
+
+// ---- Step by step
+
+GraphStatus SpillFillPass::run() {
+  uint64_t const size = graph_.allocator->tcm_size();
+  double const budget = double(size) * graph_.options.sched_threshold_ratio;
+  for (uint32_t step = 0; step < place_.size(); ++step) {
+    if (double(in_use_[step]) <= budget) continue;
+    go_to(step);
+    std::vector<Group> const groups = idle_blocks(step);
+    uint64_t idle = 0;
+    for (Group const& g : groups)
+      for (Block const* const b : g.blocks) idle += b->bytes;
+    if (in_use_[step] - idle > size) {
+      Op const& op = *graph_.run_list[place_[step]];
+      log_line(
+          "tarsine/src/graph_spillfill:1042:Unable to reduce VTCM usage below 0x%llx by spilling! "
+          "total_sizes[%d] == %d, spillable_blocks_size==%d\n",
+          size + 0ull, int(step), int(in_use_[step]), int(idle));
+      log_line("tarsine/src/graph_spillfill:1045:ID=%llx type: %s\n", op.id() + 0ull, op.true_name());
+      return 14;
+    }
+    for (size_t i = 0; i < groups.size() && double(in_use_[step]) > budget; ++i)
+      if (GraphStatus const status = spill(groups[i], step, place_[step - 1] + 1 + i); failed(status))
+        return status;
+  }
+  return 0;
+}
+
+void SpillFillPass::go_to(uint32_t step) {
+  for (; next_tensor_ < tensors_.size() && tensors_[next_tensor_].versions[0].step < step; ++next_tensor_)
+    live_tensors_.push_back(&tensors_[next_tensor_]);
+  for (; next_block_ < blocks_.size() && blocks_[next_block_].uses[0] < step; ++next_block_)
+    if (!blocks_[next_block_].stays) live_blocks_.push_back(&blocks_[next_block_]);
+  for (LiveTensor* const t : live_tensors_) {
+    auto const next = std::find_if(t->versions.begin() + 1, t->versions.end(),
+                                   [&](Version const& v) { return v.step >= step; });
+    t->versions.erase(t->versions.begin(), next - 1);
+  }
+  std::erase_if(live_tensors_, [&](LiveTensor* t) { return t->versions.size() == 1 && t->last_use < step; });
+  std::erase_if(live_blocks_, [&](Block* b) { return b->uses.back() < step; });
+}
+
+// Those that are needed last come first.
+std::vector<SpillFillPass::Group> SpillFillPass::idle_blocks(uint32_t step) const {
+  std::vector<std::pair<uint32_t, Block*>> idle;
+  for (Block* const b : live_blocks_) {
+    auto const next = std::lower_bound(b->uses.begin(), b->uses.end(), step);
+    if (next != b->uses.begin() && next != b->uses.end() && *next != step) idle.push_back({*next, b});
+  }
+  std::sort(idle.begin(), idle.end(), [](auto const& a, auto const& b) {
+    return a.first != b.first ? a.first > b.first : a.second->id < b.second->id;
+  });
+  std::vector<Group> groups;
+  for (auto const& [next_use, b] : idle) {
+    if (groups.empty() || groups.back().next_use != next_use) groups.push_back({next_use, {}});
+    groups.back().blocks.push_back(b);
+  }
+  return groups;
+}
+
+// ---- One group
+
+std::vector<SpillFillPass::LiveTensor*> SpillFillPass::holders(pelk::BlockSet const& blocks) const {
+  std::vector<LiveTensor*> all;
+  for (LiveTensor* const t : live_tensors_) {
+    auto const table = pelk::block_table(*t->versions[0].tensor).blocks;
+    if (std::any_of(table.begin(), table.end(), [&](void* b) { return blocks.count(b); })) all.push_back(t);
+  }
+  std::sort(all.begin(), all.end(),
+            [](auto* a, auto* b) { return a->versions[0].number < b->versions[0].number; });
+  return all;
+}
+
+// The ops of some steps, with all that the pass has put right before them.
+std::vector<Op*> SpillFillPass::ops_at(std::vector<uint32_t> steps) const {
+  std::sort(steps.begin(), steps.end());
+  steps.erase(std::unique(steps.begin(), steps.end()), steps.end());
+  std::vector<Op*> ops;
+  for (uint32_t const step : steps)
+    ops.insert(ops.end(), graph_.run_list.begin() + place_[step - 1] + 1,
+               graph_.run_list.begin() + place_[step] + 1);
+  return ops;
+}
+
+GraphStatus SpillFillPass::spill(Group const& group, uint32_t step, size_t place) {
+  uint32_t const back = group.next_use;
+  pelk::SpillFillRequest request{};
+  std::vector<uint32_t> later;  // steps that have to do with the blocks
+  auto const concerns = [&](uint32_t s) {
+    if (s > step) later.push_back(s);
+  };
+  for (Block const* const b : group.blocks) {
+    request.blocks.insert(b->id);
+    std::for_each(b->uses.begin(), b->uses.end(), concerns);
+  }
+  std::vector<LiveTensor*> const tensors = holders(request.blocks);
+  if (tensors.empty()) return 0;
+  for (LiveTensor const* const t : tensors) {
+    pelk::SpilledTensor& s = request.tensors.emplace_back(pelk::SpilledTensor{t->versions[0].tensor});
+    for (Version const& v : std::span(t->versions).subspan(1)) {
+      concerns(v.step);
+      if (v.step < back) s.current = v.tensor, s.fills.push_back(v.fill);
+    }
+  }
+  request.id_hint = graph_.run_list[place_[tensors[0]->versions[0].step]]->id();
+
+  pelk::SpillFillPair made;
+  std::vector<Op*> const consumers = ops_at(later);
+  GraphStatus const status =
+      graph_.insert_spill_fill_pair(request, place, place_[back - 1] + 1, consumers, made);
+  if (failed(status)) return status;
+  for (size_t s = step; s < place_.size(); ++s) place_[s] += s < back ? 1 : 2;
+
+  for (size_t i = 0; i < tensors.size(); ++i) {
+    std::vector<Version>& versions = tensors[i]->versions;
+    replacing_tensors const now = made.inputs.at(request.tensors[i].current);
+    versions.insert(versions.begin() + 1 + request.tensors[i].fills.size(),
+                    {now.fill, back, next_number_++, made.fill});
+    if (now.spill_duplicate)
+      versions[0] = {now.spill_duplicate, step - 1, next_number_++, nullptr};
+    else
+      versions.erase(versions.begin());
+  }
+  for (Block* const b : group.blocks) {
+    auto const* const moved = made.blocks.find(b->id);
+    if (!moved) continue;
+    b->id = moved->value;
+    b->uses.erase(b->uses.begin(), std::lower_bound(b->uses.begin(), b->uses.end(), back));
+    for (uint32_t s = step; s < back; ++s) in_use_[s] -= b->bytes;
+  }
+  return 0;
+}
+
+}  // namespace
+
+GraphStatus Graph::insert_spill_fill() { return SpillFillPass(*this).run(); }
+
+GraphStatus Graph::check_op_tcm_size() {
+  uint32_t const size = allocator->tcm_size();
+  GraphStatus result = 0;
+  for (auto const& [id, op] : op_map) {
+    pelk::BlockSet blocks = op->input_output_blocks(true, tcm);
+    op->input_output_blocks(false, tcm).each([&](void* b, auto) { blocks.insert(b); });
+    uint64_t need = 0;
+    blocks.each([&](void* b, auto) {
+      if (allocator->block_is_tcm(b)) need += whole_units(allocator->block_size(b));
+    });
+    if (need <= size) continue;
+    OpDef const* const def = find({id});
+    log_line(
+        "tarsine/src/graph_spillfill:799:A single op: %s (0x%llx) requires 0x%x bytes of TCM, which is "
+        "greater than the TCM size of 0x%llx!\n",
+        def ? def->name.c_str() : "", (unsigned long long)uint32_t(id), unsigned(need), size + 0ull);
+    result = 13;
+  }
+  return result;
+}

@@ -1,0 +1,51 @@
+// The ops that copy blocks from the fast memory into a buffer in main memory, and back.
+#pragma once
+#include "src/dma_control.h"
+
+// Both share a record, which names the blocks of those operands that move.
+class SpillFillOp : public pelk::BlockMoveOp {
+ public:
+  GraphStatus execute() const override;
+  uint64_t get_flag_word() const override;
+
+ protected:
+  struct Direction;
+  static Direction const spill, fill;
+  template <class... A>
+  explicit SpillFillOp(Direction const& d, Graph& g, A&&... rest)
+      : BlockMoveOp(signature_of(d), g, std::forward<A>(rest)...), direction_(d) {}
+
+ private:
+  static pelk::Signature const& signature_of(Direction const&);
+  pelk::BlockTable moved(uint32_t i) const;  // empty where there are not so many
+
+  Direction const& direction_;
+};
+
+// Inputs: the record, and the tensors whose blocks leave. Outputs: the buffer, and the tensors without them.
+class SpillOp final : public SpillFillOp {
+ public:
+  template <class... A>
+  explicit SpillOp(Graph& g, A&&... rest) : SpillFillOp(spill, g, std::forward<A>(rest)...) {}
+};
+
+// Inputs: the record, the buffer, and tensors that have the outputs' other blocks.
+class FillOp final : public SpillFillOp {
+ public:
+  template <class... A>
+  explicit FillOp(Graph& g, A&&... rest) : SpillFillOp(fill, g, std::forward<A>(rest)...) {}
+};
+
+namespace pelk {
+
+// The blocks of one tensor that move.
+struct MovedBlocks {
+  size_t block_bytes;
+  std::vector<uint32_t> places;
+};
+// The record for a pair. Its third word is the size of the buffer in bytes.
+std::vector<uint32_t> spillfill_build_dma_record(std::span<MovedBlocks const>);
+
+void register_spill_fill_ops();
+
+}  // namespace pelk
