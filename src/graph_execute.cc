@@ -189,18 +189,17 @@ GraphStatus Graph::do_execute() {
 GraphStatus Graph::do_execute_inner() {
   struct Finish {  // nothing may touch the graph's memory once it is given back
     Graph& graph;
-    bool complete = false;
     ~Finish() {
-      if (!complete) pelk::run_on_all_vector_threads();
+      for (pelk::VectorWorkItem const& work : graph.spawn_work_items) pelk::wait_for_background(*work.ret);
       graph.dma.wait_all();
     }
-  } finish{*this};
+  } const finish{*this};
   trace.next = trace_buffer.data();
   run.resume = 0;
   run.flags.fetch_and(~pelk::RunState::finished);
   for (;;) {
     GraphStatus const r = pelk::continue_execution_fast(run, this);
-    if (!failed(r) && run.flags & pelk::RunState::finished) return finish.complete = true, r;
+    if (!failed(r) && run.flags & pelk::RunState::finished) return r;
     bool const asks_for_yield = (r & 0xFF) == 101;
     if (failed(r) && !asks_for_yield) return r;
     if (GraphStatus const status = do_yield()) return status;

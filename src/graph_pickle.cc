@@ -39,6 +39,19 @@ void read_tensors(pelk::Deserializer& d, Graph& g, std::vector<TensorPtr>& tenso
   for (uint32_t n = d.simple_deserialize(); n > 0; --n) tensors.push_back(d.deserialize_tensor(nullptr, g));
 }
 
+// Whether every output has storage, and operands are what the op takes.
+bool sound(Op const& op) {
+  struct Storage final : pelk::MemBlockEnumerator {
+    bool complete = true;
+    void supply_blocks_func(Tensor const*, MemoryClass, void* const* blocks, uint32_t n) override {
+      complete &= std::count(blocks, blocks + n, nullptr) == 0;
+    }
+  } outputs;
+  for (uint32_t i = 0; i < op.num_inputs_outputs().outputs; ++i)
+    op.get_input_output(i, false)->enum_memory_blocks(outputs);
+  return outputs.complete && op.operands_fit();
+}
+
 }  // namespace
 
 size_t Graph::serialize(pelk::Serializer& s) {
@@ -144,7 +157,7 @@ void Graph::read_ops(pelk::Deserializer& d) {
   d.simple_deserialize();  // the end word
   for (auto const* const list : {&first_list, &run_list})
     for (Op const* const op : *list)
-      if (!op->operands_fit()) return d.fail("op with operands of another class");
+      if (!sound(*op)) return d.fail("op with operands of another class");
 }
 
 std::pair<uint32_t, std::string> pickle_header_info(void const* buffer, size_t bytes) {

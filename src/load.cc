@@ -2,12 +2,15 @@
 #include "include/op.h"
 #include "include/op_units.h"
 #include "include/tensor_info.h"
+#include "src/background_ops.h"
 #include "src/spill_fill_ops.h"
 
 [[maybe_unused]] static bool const loaded = [] {
   pelk::register_tensor_classes();
   pelk::register_dummy_ops();
   pelk::register_spill_fill_ops();
+  pelk::register_dma_ops();
+  pelk::register_spawn_ops();
   for (OpUnit const& unit : op_units) unit.ops();
   return true;
 }();

@@ -4,25 +4,14 @@
 #include <thread>
 
 #include "include/graph.h"
-#include "platform/testing.h"
 #include "src/nn_pipe.h"
+#include "tests/support/vector_threads.h"
 
 using pelk::BGExecutionReturn;
 using pelk::VectorWorkItem;
+using test::pool_of;
 
 namespace {
-
-// Restarts the pool with this many threads.
-struct pool_of {
-  explicit pool_of(uint32_t contexts) { restart({.vector_contexts = contexts}); }
-  ~pool_of() { restart(usual); }
-  static void restart(platform::machine const& m) {
-    pelk::stop_vector_threads();
-    platform::configure(m);
-    pelk::start_vector_threads();
-  }
-  platform::machine const usual = platform::configuration();
-};
 
 int count_up(void const* counter, Graph*) {
   ++*static_cast<std::atomic<int>*>(const_cast<void*>(counter));

@@ -1,0 +1,115 @@
+// Ops that let others run while they work. Such an op becomes two: one that starts it, and one that waits
+// until it is done. Whatever needs neither its results nor its memory may run in between.
+#pragma once
+#include "include/graph.h"
+
+// The outputs of an op that runs in the background, and how far it is. It is the output of the op that starts
+// the work and the last input of the one that waits, so that everybody who orders ops sees what joins them.
+class TensorBundle final : public FakeTensor {
+ public:
+  explicit TensorBundle(Op const& worker) : worker_(worker) {}
+  TensorBundle(Op const* producer, pelk::Deserializer& d, Op const& worker)
+      : FakeTensor(producer, d), worker_(worker) {}
+
+  Op const& worker() const { return worker_; }
+  uint32_t size() const { return worker_.num_inputs_outputs().outputs; }
+  Tensor const* at(uint32_t i) const {
+    return i < size() ? worker_.get_input_output(i, false) : throw std::range_error("TensorBundle");
+  }
+  void enum_memory_blocks(pelk::MemBlockEnumerator& e) const override { worker_.enumerate_blocks(e, false); }
+  void allocate_func(pelk::Allocator&, uint32_t) override {}
+
+  // Written by each run.
+  mutable pelk::DMA_Manager::dma_id last_transfer = 0;  // of work that the DMA engine does
+  mutable pelk::BGExecutionReturn returned;             // of work on a vector thread
+
+ private:
+  Op const& worker_;
+};
+
+namespace pelk {
+
+// Holds the op and starts it.
+class StartOp : public Op {
+ public:
+  StartOp(Graph& g, uint64_t id, OpPtr worker) : Op(g, id), worker_(std::move(worker)), bundle_(*worker_) {}
+  StartOp(Graph& g, Deserializer& d) : Op(g, d), worker_(d.deserialize_op(g)), bundle_(this, d, *worker_) {}
+
+  TensorBundle const& bundle() const { return bundle_; }
+
+  GraphStatus prepare(OpIoPtrs const&, bool) override { return 0; }
+  GraphStatus allocate() override { return worker_->allocate(); }
+  bool set_input(uint32_t i, Tensor const* t) override { return worker_->set_input(i, t); }
+  bool is_valid() const override { return false; }
+  IoCounts num_inputs_outputs() const override { return {worker_->num_inputs_outputs().inputs, 1}; }
+  Tensor const* get_input_output(uint32_t i, bool input) const override {
+    return input ? worker_->get_input_output(i, true) : &bundle_;
+  }
+  void enumerate_blocks(MemBlockEnumerator& e, bool inputs) const override {
+    worker_->enumerate_blocks(e, inputs);
+  }
+  bool operands_fit() const override;
+  void serialize(Serializer&) const override;
+
+ protected:
+  OpPtr const worker_;
+  TensorBundle const bundle_;
+};
+
+// Waits for it. The inputs of the work are its own too: their memory is in use until then.
+class WaitOp : public Op {
+ public:
+  // Of a stored op that does not tell its numbers of operands, there is one of each.
+  enum Counts : bool { one_each, stored };
+
+  WaitOp(Graph&, uint64_t id, StartOp const&, Counts = stored);
+  WaitOp(Graph&, Deserializer&, Counts = stored);
+
+  TensorBundle const& bundle() const { return *bundle_; }
+
+  GraphStatus prepare(OpIoPtrs const&, bool) override { return 0; }
+  GraphStatus allocate() override { return 0; }
+  bool set_input(uint32_t, Tensor const*) override;  // any but the bundle
+  bool is_valid() const override { return false; }
+  IoCounts num_inputs_outputs() const override { return {uint32_t(inputs_.size()) + 1, bundle_->size()}; }
+  Tensor const* get_input_output(uint32_t i, bool input) const override {
+    return !input ? bundle_->at(i) : i < inputs_.size() ? inputs_[i] : bundle_;
+  }
+  void serialize(Serializer&) const override;
+
+ private:
+  Counts const counts_;
+  cratevec<Tensor const*> inputs_;
+  TensorBundle const* bundle_;
+};
+
+TensorBundle const* read_bundle(Deserializer&);  // throws where the reference is to anything else
+
+// Adds the cycles of a scope to a total.
+class CountCycles {
+ public:
+  explicit CountCycles(std::atomic<uint64_t>& total) : total_(total) {}
+  ~CountCycles() { total_ += drel_cycle_counter() - start_; }
+
+ private:
+  std::atomic<uint64_t>& total_;
+  uint64_t const start_ = drel_cycle_counter();
+};
+
+// Puts two ops in the place of one that is in the graph: one that starts it, under its id, and one that
+// waits.
+template <class Start, class Wait>
+void run_in_background(Graph& g, Op const& worker, std::vector<Op*>& run_list) {
+  OpRef const id{worker.id()}, wait_id = g.new_id(id);
+  OpPtr& owner = g.op_map.at(id.id);
+  auto start = std::make_unique<Start>(g, id.id, std::move(owner));
+  auto wait = std::make_unique<Wait>(g, wait_id.id, *start);
+  run_list.insert(run_list.end(), {start.get(), wait.get()});
+  owner = std::move(start);
+  g.op_map[wait_id.id] = std::move(wait);
+}
+
+void register_dma_ops();
+void register_spawn_ops();
+
+}  // namespace pelk
