@@ -1,0 +1,116 @@
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "include/graph.h"
+#include "tests/support/block_op.h"
+#include "tests/support/ops.h"
+#include "tests/support/toy_ops.h"
+
+namespace {
+
+class PerfSchedule : public testing::Test {
+ protected:
+  PerfSchedule() {
+    graph.options.sched_perf_range_limit = 96;
+    graph.allocator->set_tcm_pool(nullptr, 8 << 20);
+  }
+
+  BlockOp& op(uint64_t flags, std::vector<BlockOp*> producers, uint32_t bytes = 0) {
+    uint64_t const id = graph.op_map.size() + 1;
+    auto made = std::make_unique<BlockOp>(graph, id, MemoryClass::TCM, flags);
+    BlockOp& o = *made;
+    o.producers.assign(producers.begin(), producers.end());
+    for (BlockOp* p : producers) o.reads.insert(o.reads.end(), p->writes.begin(), p->writes.end());
+    if (bytes) o.writes.push_back(graph.allocator->new_block(bytes, 2048, MemoryClass::TCM));
+    graph.op_map[id] = std::move(made);
+    graph.run_list.push_back(&o);
+    return o;
+  }
+  std::vector<uint64_t> schedule() {
+    EXPECT_EQ(graph.allocator->allocate_tcm_blocks(graph.run_list, false), 0);
+    graph.schedule_for_perf();
+    std::vector<uint64_t> ids;
+    for (Op* const o : graph.run_list) ids.push_back(o->id());
+    return ids;
+  }
+  using Ids = std::vector<uint64_t>;
+
+  Graph graph{1};
+};
+
+// Transfers go ahead of what doesn't need them, results leave as late as they may, the rest stays.
+TEST_F(PerfSchedule, EarlyAndLate) {
+  auto &a = op(0, {}), &b = op(0, {&a});
+  op(pelk::move_late, {&a});
+  auto& e = op(pelk::move_early | pelk::move_late, {});
+  op(0, {&b, &e});
+  EXPECT_EQ(schedule(), (Ids{4, 1, 2, 5, 3}));
+}
+
+// What is ready before a transfer starts runs between it and its reader.
+TEST_F(PerfSchedule, WorkMovesIntoTheGap) {
+  auto& source = op(0, {});
+  for (int i = 0; i < 3; ++i) op(0, {&source});
+  auto& transfer = op(pelk::move_early, {&source});
+  op(pelk::move_late, {&transfer});
+  EXPECT_EQ(schedule(), (Ids{1, 5, 2, 3, 4, 6}));
+}
+
+TEST_F(PerfSchedule, FewOps) {
+  EXPECT_EQ(schedule(), Ids());
+  op(pelk::move_late, {});
+  EXPECT_EQ(schedule(), Ids{1});
+}
+
+// Whatever is moved: no op passes one that it needs, or one whose memory it shares.
+TEST_F(PerfSchedule, KeepsWhatDepends) {
+  std::mt19937 random(1);
+  for (int round = 0; round < 100; ++round) {
+    graph.run_list.clear(), graph.op_map.clear();
+    std::vector<BlockOp*> ops;
+    for (uint32_t n = 2 + random() % 60; ops.size() < n;) {
+      std::vector<BlockOp*> producers;
+      for (size_t k = random() % 3; k-- && !ops.empty();)
+        producers.push_back(ops[ops.size() - 1 - random() % std::min<size_t>(ops.size(), 9)]);
+      uint64_t const flags[] = {0, 0, pelk::move_early, pelk::move_late};
+      ops.push_back(&op(flags[random() % 4], producers, random() % 2 * 5000));
+    }
+    Ids const order = schedule();
+    ASSERT_EQ(order.size(), ops.size());
+    std::map<uint64_t, size_t> place;
+    for (uint64_t const id : order) place.emplace(id, place.size());
+    for (BlockOp* const later : ops)
+      for (BlockOp* const o : ops) {
+        bool const needed = std::count(later->producers.begin(), later->producers.end(), o);
+        if (o->id() < later->id() && (needed || graph.allocator->blocks_conflict(o->id(), later->id()))) {
+          ASSERT_LT(place[o->id()], place[later->id()]);
+        }
+      }
+  }
+}
+
+// A reader waits for what an op without work would have read, not for the op itself, which becomes a dummy
+// right before it; also where nothing else is left to order.
+TEST(PerfScheduleOfNullOps, StandBeforeTheirReaders) {
+  toy_ops();
+  for (bool const more : {true, false}) {
+    test::Ops t;
+    auto const add = [&](std::string const& name, Tensor const& in) -> Tensor const& {
+      OpPtr made = t.make_op(name, {&in}, {t.like(in)});
+      Op* const op = t.graph.run_list.emplace_back(made.get());
+      t.graph.op_map[op->id()] = std::move(made);
+      return *op->get_input_output(0, false);
+    };
+    Tensor const &in = t.make<cls::PlainFloat>({1, 1, 2, 3}), &a = more ? add("ToyNegate", in) : in;
+    if (more) add("ToyNegate", in);
+    add("ToyNegate", add("ToySame", a));
+    t.graph.allocator->allocate_tcm_blocks(t.graph.run_list, false);
+    t.graph.schedule_for_perf();
+    std::vector<uint64_t> order;
+    for (Op* const op : t.graph.run_list) order.push_back(op->id());
+    EXPECT_EQ(order, more ? (std::vector<uint64_t>{1, 3, 4, 2}) : (std::vector<uint64_t>{1, 2}));
+  }
+}
+
+}  // namespace
