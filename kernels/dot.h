@@ -2,7 +2,7 @@
 // where the machine has it. Keep a tile of sums in registers and stream the weights once.
 #pragma once
 #include "kernels/vectors.h"
-#ifdef __AVX512VNNI__
+#if defined(__AVX512VNNI__) || defined(__AVX512BW__)
 #include <immintrin.h>
 #endif
 
@@ -25,6 +25,15 @@ inline i32x16 dot2(i32x16 sum, i16x32 a, i16x32 b) {
   return i32x16(_mm512_dpwssd_epi32(__m512i(sum), __m512i(a), __m512i(b)));
 #else
   return sum + (i32x16(a) >> 16) * (i32x16(b) >> 16) + (i32x16(a) << 16 >> 16) * (i32x16(b) << 16 >> 16);
+#endif
+}
+
+// a * b / 32768, to the nearest: the product of two fractions.
+inline i16x32 mul_fractions(i16x32 a, i16x32 b) {
+#ifdef __AVX512BW__
+  return i16x32(_mm512_mulhrs_epi16(__m512i(a), __m512i(b)));
+#else
+  return convert<int16_t>((convert<int32_t>(a) * convert<int32_t>(b) + (1 << 14)) >> 15);
 #endif
 }
 
