@@ -1,0 +1,78 @@
+#include "kernels/image_gain.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+#include <vector>
+
+using namespace kernels;
+
+namespace {
+
+template <class T> std::vector<T> random_codes(size_t n) {
+  static std::minstd_rand next(1);
+  std::vector<T> all(n);
+  for (T& x : all) x = T(next() >> 5);
+  return all;
+}
+using Gains = std::vector<uint16_t>;
+
+// The gain at (y, x), where `n` places lie between two gains. A place past the row goes on in the next one.
+int gain_at(Gains const& plane, int y, int x, int n) {
+  auto const blend = [n](int first, int second, int part) {
+    return (first * (2 * n - 1 - 2 * part) + second * (2 * part + 1) + n) / (2 * n);
+  };
+  auto const in_row = [&](int row) {
+    size_t const left = row * gain_row + 1 + (x + n / 2) / n;
+    auto const at = [&](size_t i) { return plane[std::min(i, plane.size() - 1)]; };
+    return blend(at(left), at(left + 1), (x + n / 2) % n);
+  };
+  int const row = (y + n / 2) / n;
+  return blend(in_row(row), in_row(row + 1), (y + n / 2) % n);
+}
+
+int luma_code(int code, int gain) { return std::min(255, (code * gain + 8192) >> 14); }
+int chroma_code(int code, int gain) {
+  int const sum = (code - 128) * std::max(gain, 16384) + 128 * 16384;
+  return std::min(255, (std::max(sum, 0) + 8192) >> 14);
+}
+
+}  // namespace
+
+TEST(ImageGain, ModulatesTowardsOne) {
+  Gains const tables = random_codes<uint16_t>(2 * gain_rows * gain_table_row);
+  Gains const before = random_codes<uint16_t>(gain_rows * gain_row),
+              other = random_codes<uint16_t>(before.size());
+  Gains plane = before, second = other;
+  modulate_gains(plane.data(), second.data(), tables.data());
+  for (uint32_t row = 0, i = 0; row < gain_rows; ++row)
+    for (uint32_t column = 0; column < gain_row; ++column, ++i) {
+      bool const border = column == 0 || column == gain_row - 1;
+      auto const expected = [&](uint32_t table) {
+        int64_t const by = tables[(table * gain_rows + row) * gain_table_row + column - 1];
+        return 16384 + ((before[i] - 16384) * by >> 16);
+      };
+      ASSERT_EQ(plane[i], border ? before[i] : expected(0)) << row << ' ' << column;
+      ASSERT_EQ(second[i], border ? other[i] : expected(1)) << row << ' ' << column;
+    }
+}
+
+TEST(ImageGain, ScalesEveryByteByTheGainAtItsPlace) {
+  auto const image = random_codes<uint8_t>(image_bytes);
+  Gains usual = random_codes<uint16_t>(gain_rows * gain_row);
+  for (uint16_t& g : usual) g = 12000 + g % 10000;
+  for (Gains const& plane : {usual, random_codes<uint16_t>(usual.size())}) {
+    std::vector<uint8_t> result(image_bytes, 77);
+    for (gain_pattern const& p : {luma, chroma}) {
+      apply_gains(p, result.data(), image.data(), plane.data(), 0, 82);
+      apply_gains(p, result.data(), image.data(), plane.data(), 82, gain_rows - 1);
+    }
+    size_t i = 0;
+    for (int y = 0; y < int(luma_rows); ++y)
+      for (int x = 0; x < int(image_row); ++x, ++i)
+        ASSERT_EQ(result[i], x < 2428 ? luma_code(image[i], gain_at(plane, y, x, 8)) : 77) << y << ' ' << x;
+    for (int y = 0; y < int(chroma_rows); ++y)
+      for (int x = 0; x < int(image_row); ++x, ++i)
+        ASSERT_EQ(result[i], chroma_code(image[i], gain_at(plane, y, x / 2, 4))) << y << ' ' << x;
+  }
+}
