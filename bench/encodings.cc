@@ -1,4 +1,4 @@
-// Elements to real numbers and back, many at a time and one by one; and whole tensors, beside memcpy.
+// Elements to real numbers and back, many at a time and one by one.
 #include <benchmark/benchmark.h>
 
 #include <random>

@@ -43,7 +43,10 @@ class Serializer : public DeSerError {
   Serializer(void* buffer, size_t bytes, Allocator* a = nullptr)
       : allocator(a), start_(static_cast<char*>(buffer)), room_(bytes) {}
 
-  void simple_serialize(uint32_t word) { serialize_fwrite(&word, 4, false); }
+  void simple_serialize(uint32_t word) {
+    if (position_ + 4 <= room_) std::memcpy(start_ + position_, &word, 4);
+    position_ += 4;
+  }
   void simple_serialize(float x) { simple_serialize(std::bit_cast<uint32_t>(x)); }
   template <class... W> void serialize_uint32(W... words) { (simple_serialize(uint32_t(words)), ...); }
   void serialize_uint64(uint64_t x) { serialize_uint32(x, x >> 32); }

@@ -49,7 +49,7 @@ Crate::recposn Crate::add_record_slot(size_t size, size_t alignment) {
   size = std::max<size_t>(size, 1);
   alignment = std::max<size_t>(alignment, 4);
   size_t const need = alignment - 1 + size + sizeof(entry);
-  if (size >= 1u << 31 || need > UINT32_MAX - 7) throw std::length_error("too large for a crate");
+  if (std::max(size, need) > UINT32_MAX - 7) throw std::length_error("too large for a crate");
 
   if (chunks_.empty() || chunks_.back()->room() < need) {
     if (!free_.empty() && free_.back()->size >= need) {
@@ -64,7 +64,7 @@ Crate::recposn Crate::add_record_slot(size_t size, size_t alignment) {
   size_t const offset = ((start + c.used + alignment - 1) & -alignment) - start;
   c.used = offset + size;
   c[c.count] = {uint32_t(offset), without_destructor};
-  return {&c, c.memory.get() + offset, c.count++};
+  return {&c, c.address(c.count), c.count++};
 }
 
 void Crate::install_dtor(recposn const& at, void (*destroy)(void*)) {
@@ -76,7 +76,7 @@ void Crate::recover_ctor_throw(recposn const& at) {
   chunk& c = *at.in;
   c[at.index].destroy = nullptr;
   if (at.index + 1 == c.count) {
-    c.used = at.index ? c[at.index].offset : 0;
+    c.used = c[at.index].offset;
     c.count = at.index;
   }
 }
@@ -114,8 +114,8 @@ void Crate::clear() {
   while (!chunks_.empty()) {
     chunk& c = *chunks_.back();
     if (c.count > 0) {
-      --c.count;
-      if (entry const e = c[c.count]; e.destroy) e.destroy(c.memory.get() + e.offset);
+      uint32_t const newest = --c.count;
+      if (auto const destroy = c[newest].destroy) destroy(c.address(newest));
     } else {
       c.used = 0;
       free_.push_back(std::move(chunks_.back()));

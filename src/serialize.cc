@@ -3,9 +3,8 @@
 #include <string>
 #include <unordered_map>
 
-#include "include/graph.h"
 #include "include/log.h"
-#include "include/op.h"
+#include "include/op_registry.h"
 
 namespace pelk {
 
@@ -109,7 +108,7 @@ void Serializer::write_resolved() {
 
 void Serializer::finish_refs() {
   write_resolved();
-  serialize_uint32(0);
+  simple_serialize(0u);
   if (unresolved_) fail("reference to a tensor that is not stored");
 }
 
@@ -224,10 +223,6 @@ void Deserializer::finish_refs() {
 // ---- Types
 
 namespace {
-
-template <class T> OpPtr read_op(Deserializer& d, Graph& g) {
-  return OpPtr(graph_crate(g).emplace<T>(g, d), DeleterWithDisable<Op>(true));
-}
 
 // By type name. The names live as long as the process.
 auto& op_deserializers() {

@@ -6,6 +6,8 @@
 #include <stdexcept>
 #include <unordered_map>
 
+#include "include/nn_sync.h"
+
 namespace pelk {
 
 constinit string_tag_t::entry const string_tag_t::empty_entry = {"", 0, 0};
@@ -15,7 +17,7 @@ namespace {
 constexpr size_t longest_name = 4087;
 
 struct Names {
-  std::mutex lock;
+  nn_mutex lock;
   std::pmr::monotonic_buffer_resource memory{1 << 16};
   std::unordered_map<std::string_view, string_tag_t::entry const*> entries;
 };

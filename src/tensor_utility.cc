@@ -106,56 +106,45 @@ void copy_one_by_one(Tensor& to, Tensor const& from) {
   while (advance(out, to) && advance(in, from));
 }
 
-// Goes through the elements of a tensor in the order of its extents, as many at a time as lie evenly.
-struct Walk {
-  kernels::view v;
-  coords at = {};
+size_t elements(kernels::view const& v, int from_axis = 0) {
+  size_t n = 1;
+  for (int i = from_axis; i < 4; ++i) n *= v.size[i];
+  return n;
+}
 
-  template <class T, class F> void next(uint32_t n, F f) {
-    for (uint32_t k; n > 0; n -= k) {
-      kernels::stride const run = stride_from(v, 3, at[3]);
-      k = std::min({n, run.count, v.size[3] - at[3]});
-      f(v.at<T>(at), run.step, k);
-      at[3] += k;
-      for (int i = 3; i > 0 && at[i] == v.size[i]; --i) at[i] = 0, ++at[i - 1];
-    }
+// f(box) for the few boxes that make up n elements from number `first` on, in the order of the extents.
+template <class F> void each_box(kernels::view const& v, size_t first, size_t n, F const& f, int axis = 0) {
+  size_t const inside = elements(v, axis + 1);
+  if (size_t const before = first % inside; before || n < inside) {
+    size_t const part = std::min(n, inside - before);
+    each_box(range(v, axis, uint32_t(first / inside), 1), before, part, f, axis + 1);
+    first += part, n -= part;
   }
-  template <class F> void next(uint32_t n, void* codes, F f) {
-    auto const typed = [&]<class T>(T* code) {
-      next<T>(n, [&](T* p, ptrdiff_t step, uint32_t k) { f(p, step, k, code), code += k; });
-    };
-    if (v.order.bytes == 1)
-      typed(static_cast<uint8_t*>(codes));
-    else if (v.order.bytes == 2)
-      typed(static_cast<uint16_t*>(codes));
-    else
-      typed(static_cast<uint32_t*>(codes));
+  if (size_t const whole = n / inside) {
+    f(range(v, axis, uint32_t(first / inside), uint32_t(whole)));
+    first += whole * inside, n -= whole * inside;
   }
-  void read(uint32_t n, void* codes) {
-    next(n, codes, [](auto const* p, ptrdiff_t step, uint32_t k, auto* code) {
-      for (uint32_t i = 0; i < k; ++i) code[i] = p[i * step];
-    });
-  }
-  void write(uint32_t n, void* codes) {
-    next(n, codes, [](auto* p, ptrdiff_t step, uint32_t k, auto const* code) {
-      for (uint32_t i = 0; i < k; ++i) p[i * step] = code[i];
-    });
-  }
-};
-
-size_t count(kernels::view const& v) { return size_t(v.size[0]) * v.size[1] * v.size[2] * v.size[3]; }
+  if (n) each_box(range(v, axis, uint32_t(first / inside), 1), 0, n, f, axis + 1);
+}
 
 void copy_in_order(values const& to, values const& from) {
-  constexpr uint32_t most = kernels::brick::most;
+  constexpr size_t most = 4096;
   alignas(128) char codes[most * 4];
-  float real[most];
+  alignas(128) float real[most];
   bool const same = to.codes->compare_equal(*from.codes);
-  Walk out{to.at}, in{from.at};
-  for (size_t left = std::min(count(to.at), count(from.at)), n; left > 0; left -= n) {
-    n = std::min<size_t>(left, most);
-    in.read(n, codes);
+  for (size_t at = 0, n, total = std::min(elements(to.at), elements(from.at)); at < total; at += n) {
+    n = std::min(total - at, most);
+    // The elements lie dense in between.
+    auto const exchange = [&](kernels::view const& v, auto copy_box) {
+      void* next = codes;
+      each_box(v, at, n, [&](kernels::view const& box) {
+        copy_box(box, kernels::flat(&next, box.order.bytes, box.size));
+        next = static_cast<char*>(next) + elements(box) * box.order.bytes;
+      });
+    };
+    exchange(from.at, [](auto const& box, auto const& dense) { copy(dense, box); });
     if (!same) from.codes->read_floats(real, codes, n), to.codes->write_floats(codes, real, n);
-    out.write(n, codes);
+    exchange(to.at, [](auto const& box, auto const& dense) { copy(box, dense); });
   }
 }
 

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
 using pelk::make_opname;
 using pelk::string_tag_t;
 
@@ -26,4 +28,17 @@ TEST(StringTag, OpsGetTheirPackage) {
   EXPECT_EQ(make_opname("Floor", "mine"), "mine::Floor");
   EXPECT_EQ(make_opname("$Out"), "$Out");
   EXPECT_EQ(make_opname("a::b", "mine"), "a::b");
+}
+
+TEST(StringTagThreaded, IsOneForEachTextInAllThreads) {
+  constexpr int texts = 1000;
+  std::vector<string_tag_t> tags[4];
+  std::vector<std::thread> threads;
+  for (auto& own : tags)
+    threads.emplace_back([&own] {
+      for (int i = 0; i < texts; ++i) own.push_back(string_tag_t::map_str("thread" + std::to_string(i)));
+    });
+  for (std::thread& t : threads) t.join();
+  for (auto const& own : tags) EXPECT_EQ(own, tags[0]);
+  EXPECT_EQ(tags[0][7], "thread7");
 }
