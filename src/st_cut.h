@@ -1,4 +1,8 @@
 // The scheduler: finds an order of a graph's ops in which little fast memory is live at once.
+//
+// Most graphs fit in any sensible order: the fast schedule. For the others, ops and the memory between them
+// form a network, whose minimum cuts are the moments at which little is live. Memory is counted in units of
+// 2048 bytes.
 #pragma once
 #include <algorithm>
 #include <map>
@@ -9,34 +13,79 @@
 
 namespace st_cut {
 
-using OpMap = std::map<uint64_t, OpPtr>;
+using Nodes = std::vector<uint32_t>;
 
-// Node `to` reads what node `from` makes.
-struct Link {
+// Node `to` runs after node `from`. While one of them has run and the other has not, the capacity is live.
+struct Edge {
   uint32_t from, to;
+  int64_t capacity = 0;
 };
+using Edges = std::vector<Edge>;
+constexpr int64_t uncuttable = 99999999;
 
-// The neighbours of each node on one side, in the order in which they were linked. They may repeat.
+// The neighbours of each node on one side, in the order of the edges. They may repeat.
 class Neighbours {
  public:
-  Neighbours(uint32_t nodes, std::vector<Link> const&, uint32_t Link::*of, uint32_t Link::*other);
+  Neighbours() = default;
+  // For each node as the end `of` an edge, the other ends.
+  Neighbours(uint32_t nodes, Edges const&, uint32_t Edge::*of, uint32_t Edge::*other);
   std::span<uint32_t const> operator[](uint32_t node) const {
     return {all_.data() + begin_[node], all_.data() + begin_[node + 1]};
   }
   uint32_t size() const { return uint32_t(begin_.size() - 1); }
 
  private:
-  std::vector<uint32_t> begin_, all_;
+  Nodes begin_, all_;
+};
+
+// The ops that are scheduled: all that aren't constant, in the order of their ids.
+struct Ops {
+  explicit Ops(std::map<uint64_t, OpPtr> const&);
+  uint32_t size() const { return uint32_t(ops.size()); }
+
+  std::vector<Op const*> ops;
+  std::vector<uint64_t> ids;
+  std::vector<Tensor const*> tensors;  // what they write
+  Nodes writers;                       // of each tensor
+  Edges reads;                         // from tensors to ops
 };
 
 // All nodes that no cycle holds up, each in the first layer that follows all of its neighbours in `before`.
-std::vector<uint32_t> layered_sort(Neighbours const& before, Neighbours const& after);
+Nodes layered_sort(Neighbours const& before, Neighbours const& after);
 
 // The whole part of a number, as near as it comes; -1 for what is none.
 inline int64_t whole(double x) { return x == x ? int64_t(std::clamp(x, -0x1p62, 0x1p62)) : -1; }
 
-// Appends the ids of all ops that aren't constant, each as late as the others allow. Whether they fit into
-// the fast memory so, with room to spare.
-bool try_stupid_fast(Graph&, OpMap const&, std::vector<uint64_t>& order);
+// Appends the ids of all ops, each as late as the others allow, if they then fit into the fast memory with
+// room to spare.
+bool try_stupid_fast(Graph&, Ops const&, std::vector<uint64_t>& order);
+
+// ---- The network
+
+struct Network {
+  Network(Graph&, Ops const&);
+
+  uint32_t size() const { return uint32_t(deltas.size()); }
+  bool is_op(uint32_t node) const { return node < source; }
+  bool is_terminal(uint32_t node) const { return node == source || node == sink; }
+
+  uint32_t source, sink;  // They follow the ops. Behind them, nodes stand for memory that several ops use.
+  Edges edges;            // one from a node to another
+  Nodes early_order;      // of the ops
+  Nodes levels;           // the longest way from the source, plus 2
+  std::vector<int64_t> deltas;  // what is live after a node has run, less what was before
+  std::vector<Nodes> siblings;  // groups of ops that do the same work on other parts of the same data
+};
+
+// Groups of siblings by their keys, each in its order. `dependencies` are those between ops, and `inputs` the
+// same for each op; both may repeat.
+std::vector<Nodes> sibling_groups(Ops const&, Edges const& dependencies, Neighbours const& inputs,
+                                  Nodes const& levels);
+
+// The order from which all searches start. Empty where it gives up.
+Nodes topological_presort(Network const&);
+
+// Moves pairs of ops that start a transfer and wait for it in front of the first op that needs it.
+void delay_dma_nodes(Ops const&, Nodes& order);
 
 }  // namespace st_cut
