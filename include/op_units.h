@@ -12,15 +12,17 @@ struct OpUnit {
 void input_ops();
 void output_ops();
 void nop_ops();
+void format_ops();
+void vtcm_move_ops();
 
 namespace rules {
 void input_rules();
 void output_rules();
 void nop_rules();
+void format_rules();
 }  // namespace rules
 
 inline constexpr OpUnit op_units[] = {
-    {input_ops, rules::input_rules},
-    {nop_ops, rules::nop_rules},
-    {output_ops, rules::output_rules},
+    {format_ops, rules::format_rules}, {vtcm_move_ops, nullptr},          {input_ops, rules::input_rules},
+    {nop_ops, rules::nop_rules},       {output_ops, rules::output_rules},
 };

@@ -1,0 +1,96 @@
+// Whole networks, put together, prepared, stored, read back and run as clients do it:
+//
+//   test::Client n;
+//   auto const in = n.input({1, 8, 8, 32}, DType::Float32);
+//   auto const out = n.node("Nop", {in}, {1, 8, 8, 32}, DType::Float32);
+//   n.output({out});
+//   std::vector<std::byte> const result = n.run({image})[0];
+#pragma once
+#include <gtest/gtest.h>
+
+#include "include/fa_alloc.h"
+#include "include/graph_registry.h"
+
+namespace test {
+
+using Bytes = std::vector<std::byte>;
+
+struct Encoding {
+  float scale = 1;
+  int32_t offset = 0;
+};
+
+class Client {
+ public:
+  explicit Client(std::vector<std::pair<char const*, char const*>> const& options = {})
+      : id_(graph_registry_create()), graph_(graph_registry_find_graph(id_)) {
+    for (auto const& [name, value] : options) EXPECT_EQ(graph_->options.set_option(name, value), 0) << name;
+  }
+  ~Client() { graph_registry_remove(id_); }
+
+  static OutputDef def(coords size, DType type, Encoding e = {}) {
+    return {4, type, {size[0], size[1], size[2], size[3]}, e.offset, e.scale};
+  }
+
+  uint32_t input(coords size, DType type, Encoding e = {}) { return node("Input", {}, size, type, e); }
+  uint32_t node(std::string const& op, std::vector<uint32_t> const& inputs, coords size, DType type,
+                Encoding e = {}) {
+    OutputDef const d = def(size, type, e);
+    EXPECT_EQ(append(op, inputs, {&d, 1}), 0) << op;
+    return last_;
+  }
+  void output(std::vector<uint32_t> const& results) { EXPECT_EQ(append("Output", results, {}), 0); }
+  template <class T> uint32_t constant(OutputDef const& d, std::vector<T> const& data) {
+    EXPECT_EQ(graph_->append_const_node(++last_, d, data.data(), data.size() * sizeof(T)), 0);
+    return last_;
+  }
+  uint32_t scalar(float x) { return constant<float>({0, DType::Float32, {1, 1, 1, 1}}, {x}); }
+
+  GraphStatus prepare() { return graph_->prepare(); }
+  Graph& graph() { return *graph_; }
+
+  // Prepares what is not prepared yet, and runs it.
+  std::vector<Bytes> run(std::vector<Bytes> const& inputs) {
+    if (graph_->state() == Graph::construction) EXPECT_EQ(prepare(), 0);
+    return execute(*graph_, inputs);
+  }
+
+  // The prepared network, as it is handed to a client.
+  Bytes stored() {
+    pelk::NullSerializer measure(graph_->allocator.get());
+    size_t const bytes = graph_->serialize(measure);
+    Bytes all(bytes);
+    pelk::Serializer s(all.data(), all.size(), graph_->allocator.get());
+    EXPECT_EQ(graph_->serialize(s), bytes) << (s.error_text ? s.error_text : "");
+    return all;
+  }
+
+  static std::vector<Bytes> execute(Graph& g, std::vector<Bytes> inputs) {
+    std::vector<tarsine_nn_tensordef> in, out;
+    std::vector<Bytes> results;
+    for (Bytes& b : inputs) in.push_back({0, 0, 0, 0, b.data(), uint32_t(b.size()), uint32_t(b.size()), 0});
+    for (auto const& t : g.output_tensors) results.emplace_back(t->total_storage_bytes());
+    for (Bytes& b : results) out.push_back({0, 0, 0, 0, b.data(), uint32_t(b.size()), 0, 0});
+    EXPECT_EQ(g.execute(in, out), 0);
+    return results;
+  }
+
+ private:
+  GraphStatus append(std::string const& op, std::vector<uint32_t> const& inputs,
+                     std::span<OutputDef const> outputs) {
+    std::vector<InputDef> in;
+    for (uint32_t const i : inputs) in.push_back({i, 0});
+    return graph_->append_node(op, ++last_, in, outputs);
+  }
+
+  uint32_t const id_;
+  std::shared_ptr<Graph> const graph_;
+  uint32_t last_ = 0;
+};
+
+template <class T> Bytes bytes_of(std::vector<T> const& v) {
+  auto const* const p = reinterpret_cast<std::byte const*>(v.data());
+  return {p, p + v.size() * sizeof(T)};
+}
+
+}  // namespace test
