@@ -12,6 +12,12 @@ struct OpUnit {
 void input_ops();
 void output_ops();
 void nop_ops();
+void table_activation_ops();
+void table_lookup_ops();
+void relu_ops();
+void quantize_ops();
+void dequantize_ops();
+void requantize_ops();
 void format_ops();
 void vtcm_move_ops();
 
@@ -19,10 +25,25 @@ namespace rules {
 void input_rules();
 void output_rules();
 void nop_rules();
+void table_activation_rules();
+void table_lookup_rules();
+void relu_rules();
+void quantize_rules();
+void dequantize_rules();
+void requantize_rules();
 void format_rules();
 }  // namespace rules
 
 inline constexpr OpUnit op_units[] = {
-    {format_ops, rules::format_rules}, {vtcm_move_ops, nullptr},          {input_ops, rules::input_rules},
-    {nop_ops, rules::nop_rules},       {output_ops, rules::output_rules},
+    {table_activation_ops, rules::table_activation_rules},
+    {table_lookup_ops, rules::table_lookup_rules},
+    {relu_ops, rules::relu_rules},
+    {format_ops, rules::format_rules},
+    {vtcm_move_ops, nullptr},
+    {input_ops, rules::input_rules},
+    {nop_ops, rules::nop_rules},
+    {output_ops, rules::output_rules},
+    {quantize_ops, rules::quantize_rules},
+    {dequantize_ops, rules::dequantize_rules},
+    {requantize_ops, rules::requantize_rules},
 };
