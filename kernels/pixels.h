@@ -32,7 +32,7 @@ template <layout L> bits place_in_words(view const& v, coords c) {
 }
 
 // Its channels as lanes of type V.
-template <layout L, class V> x32<V> load(view const& v, coords c) {
+template <layout L, class V> [[gnu::always_inline]] inline x32<V> load(view const& v, coords c) {
   auto const* p = pixel<L>(v, c);
   if constexpr (L.step[3] == 1) {
     x32<std::remove_cvref_t<decltype(*p)>> a;

@@ -1,23 +1,21 @@
 #include "kernels/pooling.h"
 
+#include "kernels/slices.h"
+
 namespace kernels {
 namespace {
 
-// For what `pool` doesn't know: element by element, each as a lane of its own.
+// For the layouts that `pool` doesn't know.
 template <class T, class V, class Add, class Done>
-void pool_elements(view const& out, view const& in, window const& k, Add add, Done done) {
-  auto const [B, H, W, D] = out.size;
-  for (uint32_t b = 0; b < B; ++b)
-    for (uint32_t h = 0; h < H; ++h)
-      for (uint32_t w = 0; w < W; ++w) {
-        rectangle const r = inside(in.size, k, h, w);
-        for (uint32_t d = 0; d < D; ++d) {
-          x32<V> sum = {};
-          for (uint32_t y = r.top; y < r.bottom; ++y)
-            for (uint32_t x = r.left; x < r.right; ++x) sum = add(sum, x32<V>{*in.at<T>({b, y, x, d})});
-          *out.at<T>({b, h, w, d}) = T(done(sum, r.pixels())[0]);
-        }
-      }
+void pool_slices(view const& out, view const& in, window const& k, Add add, Done done) {
+  any_slices<T> const to(out), from(in);
+  each_pixel(out, [&](coords c) {
+    rectangle const r = inside(in.size, k, c[1], c[2]);
+    x32<V> sum = {};
+    for (uint32_t y = r.top; y < r.bottom; ++y)
+      for (uint32_t x = r.left; x < r.right; ++x) sum = add(sum, from.template load<V>({c[0], y, x, c[3]}));
+    to.store(c, done(sum, r.pixels()));
+  });
 }
 
 template <class V8, class V16, class Add, class Done>
@@ -30,9 +28,9 @@ void pool_codes(view const& out, view const& in, window const& k, Add add, Done 
   else if (slices && in.order == tall_16)
     pool<tall_16, V16>(out, in, k, add, done);
   else if (in.order.bytes == 1)
-    pool_elements<uint8_t, V8>(out, in, k, add, done);
+    pool_slices<uint8_t, V8>(out, in, k, add, done);
   else
-    pool_elements<uint16_t, V16>(out, in, k, add, done);
+    pool_slices<uint16_t, V16>(out, in, k, add, done);
 }
 
 // From sums to codes, 32 at a time; `Work` holds every product on the way.
@@ -43,7 +41,8 @@ template <class Work> class mean {
   template <class Sums> Sums operator()(Sums const& sums, uint32_t n) {
     if (n != n_) n_ = n, multiplier_ = multiplier_for(n);
     auto const& [factor, zero_in, zero_out, rounds] = change_;
-    Work const zeros = Work(int64_t(n) * zero_in), far = std::numeric_limits<Work>::max() >> (20 + factor.left);
+    Work const zeros = Work(int64_t(n) * zero_in),
+               far = std::numeric_limits<Work>::max() >> (20 + factor.left);
     Work const half = (Work(1) << factor.right) >> 1, multiplier = multiplier_;
     Sums codes;
     for (int i = 0; i < 32; ++i) {

@@ -1,0 +1,35 @@
+// Images whose pixels move between space, batch and depth, in any layout. Codes stay as they are.
+#pragma once
+#include "kernels/copy.h"
+
+namespace kernels {
+
+// An image is cut into cells of some rows and columns. The pixels at one place in all of them are an image of
+// their own: place (i, j) is the (i * columns + j)-th, in the batch or in the depth.
+struct cell {
+  uint32_t rows, columns;
+};
+void space2batch(view const& out, view const& in, cell const& of);
+void batch2space(view const& out, view const& in, cell const& of);
+void depth2space(view const& out, view const& in, cell const& of);
+
+// The input of a convolution with stride 2, for one with stride 1 over the depth: even rows and columns, even
+// rows and odd columns, odd rows and even columns, odd rows and columns, each in slices of its own. Every 32
+// channels of `in` become 4 slices; or 2, where the filter has one row (then the odd rows are left out) or
+// one column. Under a filter of odd width the odd columns lie one further to the right.
+void s2d_stride2(view const& out, view const& in, uint32_t filter_height, uint32_t filter_width);
+
+// The same for a filter of 3 x 3 with stride 4: its 9 taps in turn, 9 slices for every 32 channels of `in`.
+void s2d_conv3x3s4(view const& out, view const& in);
+
+// Some rows and columns of a filter, and its strides.
+struct taps {
+  uint32_t rows, columns, stride_h, stride_w;
+};
+
+// out(y, x) holds what a filter sees there, tap by tap with the channels of each, in one slice: 32 at most,
+// the others are 0; of larger windows, nothing is written. `in` is flat. Columns to the right of it count as
+// 0, rows below it as its last row.
+void im2col(view const& out, view const& in, taps const& filter);
+
+}  // namespace kernels

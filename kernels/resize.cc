@@ -1,0 +1,67 @@
+#include "kernels/resize.h"
+
+#include "kernels/lanes.h"
+
+namespace kernels {
+namespace {
+
+bool in_eighths(resize_axis const& axis) { return (axis.start | axis.step) % (1 << 29) == 0; }
+
+template <class V>
+void resize_by_eighths(view const& out, view const& in, resize_axis const& rows, resize_axis const& columns) {
+  auto const between = [](auto const& a, auto const& b, uint32_t fraction) {
+    V const part = V(fraction >> 29);
+    return a * V(8 - part) + b * part;
+  };
+  interpolate<V>(out, in, rows, columns, between,
+                 [=](auto const& left, auto const& right, uint32_t fraction) {
+                   return (between(left, right, fraction) + 32) >> 6;
+                 });
+}
+
+// Weights of 15 bits; first along the rows, then between them.
+void resize_by_15_bits(view const& out, view const& in, resize_axis const& rows, resize_axis const& columns) {
+  struct column {
+    x32<int32_t> upper, lower;
+    int64_t weight;
+  };
+  auto const both = [](auto const& upper, auto const& lower, uint32_t fraction) {
+    return column{upper, lower, fraction >> 17};
+  };
+  auto const blend = [](column const& left, column const& right, uint32_t fraction) {
+    int32_t const after = fraction >> 17, before = (1 << 15) - after;
+    x32<int32_t> const top = left.upper * before + right.upper * after;
+    x32<int32_t> const bottom = left.lower * before + right.lower * after;
+    x32<int32_t> codes;
+    for (int i = 0; i < 32; ++i) {
+      int64_t const sum = top[i] + round_shift((int64_t(bottom[i]) - top[i]) * left.weight, 15);
+      codes[i] = saturate<uint16_t>(round_shift((sum + 1) >> 1, 14));
+    }
+    return codes;
+  };
+  interpolate<int32_t>(out, in, rows, columns, both, blend);
+}
+
+}  // namespace
+
+void resizebilin_special(view const& out, view const& in, resize_axis const& rows,
+                         resize_axis const& columns) {
+  if (in.order.bytes == 1)
+    resize_by_eighths<uint16_t>(out, in, rows, columns);
+  else if (in_eighths(rows) && in_eighths(columns))
+    resize_by_eighths<uint32_t>(out, in, rows, columns);
+  else
+    resize_by_15_bits(out, in, rows, columns);
+}
+
+void resize_nearest(view const& out, view const& in, resize_axis const& rows, resize_axis const& columns) {
+  with_slices(
+      out, in, [&](auto to, auto from) __attribute__((flatten)) {
+        using T = typename decltype(to)::element;
+        each_pixel(out, [&](coords c) {
+          to.store(c, from.template load<T>({c[0], rows(c[1]).before, columns(c[2]).before, c[3]}));
+        });
+      });
+}
+
+}  // namespace kernels

@@ -1,0 +1,86 @@
+// Resizing against its definition in real numbers, on random pieces of images in any layout.
+#include "kernels/resize.h"
+
+#include "tests/support/images.h"
+
+using namespace kernels;
+using namespace test;
+
+namespace {
+
+constexpr int rounds = 200;
+
+struct resized {
+  uint32_t bytes = 1 + up_to(1);
+  resize_axis rows, columns;
+  std::unique_ptr<image> in, out;
+
+  // Steps and starts are multiples of 2^-32 * unit.
+  explicit resized(std::initializer_list<int64_t> steps, int64_t unit) {
+    auto const axis = [&] {
+      int64_t const step = steps.begin()[up_to(steps.size() - 1)];
+      return resize_axis{(int64_t(up_to(80)) - 16) * unit, step, 1 + up_to(20)};
+    };
+    rows = axis(), columns = axis();
+    uint32_t const channels = 32 + 32 * up_to(1);
+    coords const from = {1 + up_to(1), rows.inputs, columns.inputs, channels};
+    coords const to = {from[0], 1 + up_to(20), 1 + up_to(40), channels};
+    layout const& order = bytes == 2 ? tall_16 : up_to(1) ? tall_8 : wide_8;
+    auto const make = [&](coords size) {
+      if (up_to(3) == 0) return any_image(bytes, size);
+      return std::make_unique<image>(&order, bytes, size, coords{0, up_to(9), up_to(9), 0});
+    };
+    in = make(from), out = make(to);
+  }
+  static double place(resize_axis const& axis, uint32_t i) {
+    return std::clamp<double>(double(axis.start + axis.step * i) / 0x1p32, 0, axis.inputs - 1);
+  }
+  double code(coords c, uint32_t y, uint32_t x) const {
+    coords const at = {c[0], std::min(y, rows.inputs - 1), std::min(x, columns.inputs - 1), c[3]};
+    return bytes == 1 ? *in->elements.at<uint8_t>(at) : *in->elements.at<uint16_t>(at);
+  }
+  double bilinear(coords c) const {
+    double const h = place(rows, c[1]), w = place(columns, c[2]), y = std::floor(h), x = std::floor(w);
+    auto const between = [](double a, double b, double part) { return a + (b - a) * part; };
+    double const top = between(code(c, y, x), code(c, y, x + 1), w - x);
+    return between(top, between(code(c, y + 1, x), code(c, y + 1, x + 1), w - x), h - y);
+  }
+  template <class Fast, class F> void check(Fast fast, F expected) {
+    if (bytes == 1)
+      expect_same<uint8_t>(*out, out->elements, fast, expected);
+    else
+      expect_same<uint16_t>(*out, out->elements, fast, expected);
+  }
+};
+
+constexpr int64_t one = int64_t(1) << 32;
+
+TEST(Resize, NearestTakesThePixelBefore) {
+  for (int i = 0; i < rounds && !HasFatalFailure(); ++i) {
+    resized r({one / 2, one / 4, one / 8, one, one * 5 / 3}, one / 7);
+    r.check(
+        [&] { resize_nearest(r.out->elements, r.in->elements, r.rows, r.columns); },
+        [&](coords c) { return r.code(c, resized::place(r.rows, c[1]), resized::place(r.columns, c[2])); });
+  }
+}
+
+TEST(Resize, BilinearIsExactInEighths) {
+  for (int i = 0; i < rounds && !HasFatalFailure(); ++i) {
+    resized r({2 * one, one / 2, one / 4}, one / 8);
+    r.check([&] { resizebilin_special(r.out->elements, r.in->elements, r.rows, r.columns); },
+            [&](coords c) { return std::floor(r.bilinear(c) + 0.5); });
+  }
+}
+
+TEST(Resize, BilinearHas15BitsForOtherSteps) {
+  for (int i = 0; i < rounds; ++i) {
+    resized r({one * 128 / 513}, one / 100);
+    if (r.bytes == 1) continue;
+    view const out = r.out->elements;
+    resizebilin_special(out, r.in->elements, r.rows, r.columns);
+    each_coords(out.size, [&](coords c) { ASSERT_NEAR(*out.at<uint16_t>(c), r.bilinear(c), 5); });
+    if (HasFatalFailure()) return;
+  }
+}
+
+}  // namespace
