@@ -182,8 +182,12 @@ void pool(view const out, view const in, window const k, Add add, Done done) {
             stop = std::min(end, x + columns::guaranteed - others);
             add_to_windows(sums, under.at(x, stop + others), stop - x, stride, add);
           }
-          for (uint32_t j = 0; j < std::min<uint32_t>(n, W - w); ++j)
-            store<L, V>(out, {b, h, w + j, d}, done(sums[j], inside(in.size, k, h, w + j).pixels()));
+          bool const whole = left >= 0 && left + others + k.width <= in.size[2];
+          for (uint32_t j = 0; j < std::min<uint32_t>(n, W - w); ++j) {
+            uint32_t const pixels =
+                whole ? (row.bottom - row.top) * k.width : inside(in.size, k, h, w + j).pixels();
+            store<L, V>(out, {b, h, w + j, d}, done(sums[j], pixels));
+          }
         }
       }
 }

@@ -39,34 +39,36 @@ template <class Work> class mean {
   mean(rescale const& change, uint32_t of, uint32_t most) : change_(change), of_(of), most_(most) {}
 
   template <class Sums> Sums operator()(Sums const& sums, uint32_t n) {
-    if (n != n_) n_ = n, multiplier_ = multiplier_for(n);
-    auto const& [factor, zero_in, zero_out, rounds] = change_;
-    Work const zeros = Work(int64_t(n) * zero_in),
-               far = std::numeric_limits<Work>::max() >> (20 + factor.left);
-    Work const half = (Work(1) << factor.right) >> 1, multiplier = multiplier_;
+    if (n != n_) prepare(n);
+    Work const factor = factor_, start = start_, far = far_, most = most_, zero = change_.zero_out;
+    Work const half = (Work(1) << change_.factor.right) >> 1;
+    int const right = change_.factor.right;
     Sums codes;
     for (int i = 0; i < 32; ++i) {
-      Work x = Work(sums[i]) - zeros;
-      if (sizeof x == 8) x = std::clamp<Work>(x, -far, far);
-      x = ((x << factor.left) * multiplier + (1 << 14)) >> 15;
-      codes[i] = std::clamp<Work>(((x + half) >> factor.right) + zero_out, 0, most_);
+      Work const scaled = (std::min(Work(sums[i]), far) * factor + start) >> 15;
+      codes[i] = std::clamp<Work>(((scaled + half) >> right) + zero, 0, most);
     }
     return codes;
   }
 
  private:
-  // The factor has 16 bits after the point.
-  Work multiplier_for(uint32_t n) const {
-    if (n == of_ || n == 0) return change_.factor.multiplier;
-    uint64_t const ratio = ((uint64_t(of_) << 16) + n / 2) / n;
-    return Work((change_.factor.multiplier * ratio + (1 << 15)) >> 16);
+  // For windows of n pixels: of_ / n has 16 bits after the point.
+  void prepare(uint32_t n) {
+    int64_t multiplier = change_.factor.multiplier;
+    if (n != of_ && n != 0)
+      multiplier = (multiplier * int64_t(((uint64_t(of_) << 16) + n / 2) / n) + (1 << 15)) >> 16;
+    int64_t const factor = multiplier << change_.factor.left, far = (int64_t(1) << 61) / factor;
+    n_ = n, factor_ = Work(factor);
+    far_ = Work(
+        std::min<int64_t>(far, std::numeric_limits<Work>::max()));  // gives the largest code, as more would
+    start_ = Work((1 << 14) - std::clamp(int64_t(n) * change_.zero_in, -far, far) * factor);
   }
 
   rescale const change_;
   uint32_t const of_;
   Work const most_;
-  uint32_t n_ = 0;
-  Work multiplier_ = change_.factor.multiplier;
+  uint32_t n_ = ~0u;
+  Work factor_ = 0, start_ = 0, far_ = 0;
 };
 
 }  // namespace
