@@ -105,7 +105,7 @@ inline stride stride_from(view const& v, int axis, uint32_t c) {
   uint32_t const last = (1u << v.order.bits[axis]) - 1, at = (v.first[axis] + c * v.every[axis]) & last;
   ptrdiff_t const step = every * ptrdiff_t(v.order.step[axis]);
   if (every == 1) return {last - at + 1, step};
-  return {every > 0 ? (last - at) / every + 1 : at / -every + 1, step};
+  return {every > 0 ? (last - at) / every + 1 : at / (0 - v.every[axis]) + 1, step};
 }
 
 // f(c) for every coordinate of a tensor of this size, the last axis fastest.

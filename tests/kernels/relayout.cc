@@ -55,6 +55,23 @@ TEST(Relayout, ExchangesSpaceWithBatchAndDepth) {
   }
 }
 
+TEST(Relayout, MirrorsWhatRunsBackwards) {
+  for (int i = 0; i < rounds && !HasFatalFailure(); ++i) {
+    uint32_t const bytes = 1 + up_to(1), back = -1u;
+    coords const size = {1 + up_to(1), 1 + up_to(20), 1 + up_to(20), 1 + up_to(70)};
+    auto const in = any_image(bytes, size), out = any_image(bytes, size);
+    coords const last = {0, size[1] - 1, size[2] - 1, size[3] - 1};
+    expect_moved(
+        *out, size, *in,
+        [&] {
+          copy(out->elements, part(in->elements, last, size, {1, back, back, back}));
+        },
+        [&](coords c) -> std::array<int64_t, 4> {
+          return {c[0], last[1] - c[1], last[2] - c[2], last[3] - c[3]};
+        });
+  }
+}
+
 TEST(Relayout, StaysWithinImagesThatDontFit) {
   auto const image = any_image(1, {1, 8, 8, 40}), batch = any_image(1, {3, 3, 5, 20});
   for (cell const of : {cell{2, 2}, cell{9, 1}, cell{0, 3}, cell{1u << 31, 1u << 31}}) {
