@@ -1,4 +1,4 @@
-// The op units, each a file in ops/src/.
+// The op units, each a file in ops/src/. Either function may be null.
 //
 // Their order is the order in which rows and rules are entered, and so decides between implementations that
 // cost the same and between rules of one priority. A new unit is declared here and takes its place in the
@@ -6,9 +6,11 @@
 #pragma once
 struct OpUnit {
   void (*ops)();    // enters its implementations, while the library is loaded
-  void (*rules)();  // enters its rules, when the first graph is created; may be null
+  void (*rules)();  // enters its rules, when the first graph is created
 };
 
+void slice_and_pad_ops();
+void concat_ops();
 void input_ops();
 void output_ops();
 void nop_ops();
@@ -22,6 +24,9 @@ void format_ops();
 void vtcm_move_ops();
 
 namespace rules {
+void core_rules();
+void slice_and_pad_rules();
+void concat_rules();
 void input_rules();
 void output_rules();
 void nop_rules();
@@ -35,6 +40,9 @@ void format_rules();
 }  // namespace rules
 
 inline constexpr OpUnit op_units[] = {
+    {nullptr, rules::core_rules},
+    {slice_and_pad_ops, rules::slice_and_pad_rules},
+    {concat_ops, rules::concat_rules},
     {table_activation_ops, rules::table_activation_rules},
     {table_lookup_ops, rules::table_lookup_rules},
     {relu_ops, rules::relu_rules},

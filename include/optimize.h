@@ -28,7 +28,6 @@ class Constraint {
 
   // The node bound to a tag; "*" is the matched one. Throws std::runtime_error("match parm not found").
   OpRef lookup(pelk::string_tag_t) const;
-  OpDef* find(OpRef) const;         // null where there is no definition
   OpDef const& opdef(OpRef) const;  // throws std::out_of_range there
   OutputDef const& outdef(OpRef x) const { return opdef(x).output; }
   OpRef input(OpRef, int i) const;                       // throws std::range_error("bad INPUT_OF index")

@@ -42,11 +42,17 @@ Tree split_merge_start(Ref a, Ref b);  // the sum
 
 Cond has_single_consumer(Ref);
 
+// Where input START(split) of a "Concat" begins in it, from `base` on. Throws where it has no such input.
+Tree offset_into_concat(Tag split, Ref concat, Ref base);
+
 // ---- Encodings
 
+Cond has_codes(Ref);  // quantized, that is
 // The codes of x stand for other numbers than those of its first input.
 Cond requantize_needed(Ref x);
 
+// Bit by bit: a NaN is equal to itself.
+bool same_encoding(OutputDef const&, OutputDef const&);
 // Whether an op can as well make another encoding than it does.
 bool op_not_in_special_output_list(OpDef const&);
 // Ops with constants that were made for one output encoding: a "Requantize" behind them makes another. A

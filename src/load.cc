@@ -11,6 +11,7 @@
   pelk::register_spill_fill_ops();
   pelk::register_dma_ops();
   pelk::register_spawn_ops();
-  for (OpUnit const& unit : op_units) unit.ops();
+  for (OpUnit const& unit : op_units)
+    if (unit.ops) unit.ops();
   return true;
 }();

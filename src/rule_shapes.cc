@@ -114,10 +114,14 @@ Cond has_single_consumer(Ref x) {
 
 // ---- Encodings
 
+Cond has_codes(Ref x) {
+  return [=](Context c) { return is_quantized(c.outdef(x(c)).dtype); };
+}
+
 static bool of_codes(OutputDef const& d) { return d.dtype == QUint8 || d.dtype == QUInt16; }
 
 // A NaN is equal to itself here: else a rule that gives one encoding to another node would never be done.
-static bool same_encoding(OutputDef const& a, OutputDef const& b) {
+bool same_encoding(OutputDef const& a, OutputDef const& b) {
   return (a.stepsize == b.stepsize || std::memcmp(&a.stepsize, &b.stepsize, 4) == 0) &&
          a.zero_offset == b.zero_offset;
 }

@@ -2,10 +2,8 @@
 // that is wanted, with padding around it, straight into fast memory.
 #include "include/graph.h"
 #include "include/log.h"
-#include "include/op_unit.h"
 #include "include/rule_families.h"
-
-using Shape4 = TensorShape<4>;
+#include "internal_includes/window.h"
 
 namespace {
 
@@ -32,34 +30,6 @@ struct Source {
   }
 };
 
-std::array<int64_t, 4> operator-(Shape4 const& a, Shape4 const& b) {
-  std::array<int64_t, 4> d;
-  for (int i = 0; i < 4; ++i) d[i] = int64_t(a.dims[i]) - b.dims[i];
-  return d;
-}
-
-// out(c) = in(c + start), converted where the encodings differ, and the code `pad` outside.
-int copy_window(values const& out, values const& in, std::array<int64_t, 4> const& start, void const* pad) {
-  if (out.codes->compare_equal(*in.codes)) return kernels::copy_window(out.at, in.at, start, pad), 0;
-  coords to, from, size;
-  for (int i = 0; i < 4; ++i) {
-    int64_t const first = std::clamp<int64_t>(-start[i], 0, out.at.size[i]);
-    int64_t const last = std::clamp<int64_t>(in.at.size[i] - start[i], first, out.at.size[i]);
-    to[i] = first, from[i] = first + start[i], size[i] = last - first;
-  }
-  void* one = const_cast<void*>(pad);
-  copy(out.at, kernels::flat(&one, out.at.order.bytes, {1, 1, 1, 1}));
-  return assign(part(out, to, size), part(in, from, size));
-}
-
-// One element with the pad value: a number for float tensors, else a code.
-uint32_t pad_code(Tensor const& out, Tensor const& pad) {
-  float const x = value(pad);
-  uint32_t code = kernels::to_int(std::trunc(x));
-  DType const type = out.get_dtype_intfc().dtype;
-  if (type == DType::Float32 || type == DType::Float16) out.interface()->write_float(&code, x);
-  return code;
-}
 uint32_t pad_code(Tensor const&, cls::Int32 const& pad) {  // the bits of the element
   uint32_t code = 0;
   return record(pad, code), code;
@@ -85,13 +55,9 @@ int Input_ContiguousSlice_dma(T& out, Shape4 const& before, Shape4 const& start,
   Source in(g, selector, extents);
   if (!in) return 255;
   if (size.dims != view_of(out).size) return 255;
-  std::array<int64_t, 4> const from = start - before;
   values const source = in.elements();
-  if (from != std::array<int64_t, 4>{} || in.size != size.dims ||
-      !out.interface()->compare_equal(*source.codes)) {
-    uint32_t const nothing = 0;
-    return copy_window(out, source, from, &nothing);
-  }
+  if (start.dims != before.dims || in.size != size.dims || !out.interface()->compare_equal(*source.codes))
+    return copy_window(out, source, before, start, 0);
   return g.dma.do_memcpy(out.raw_data(), in.data, out.total_storage_bytes()), 0;
 }
 
@@ -100,8 +66,7 @@ int Input_SlicePad_impl(T& out, Shape4 const& before, Shape4 const& start, Shape
                         Shape4 const& selector, Shape4 const&, Shape4 const& extents, Graph const& g) {
   Source in(g, selector, extents);
   if (!in || size.dims != view_of(out).size) return 255;
-  uint32_t const code = pad_code(out, pad);
-  return copy_window(out, in.elements(), start - before, &code);
+  return copy_window(out, in.elements(), before, start, pad_code(out, pad));
 }
 
 void input_ops() {

@@ -4,6 +4,7 @@
 #include "include/log.h"
 #include "include/op_unit.h"
 #include "include/rule_families.h"
+#include "include/rule_shapes.h"
 
 using Shape4 = TensorShape<4>;
 
@@ -61,6 +62,13 @@ void output_rules() {
   Tree const result = Op("*Output", INPUT("*", START("I")), gen_Shape(0, 0, 0, START("I")));
   rule(2000, OpV("Output"), ALWAYS, OP_ITER(Op("$"), "I", 0, N_INPUTS("*"), result));
   rule(4000, Op("*Output", "In", "Sel"), ALWAYS, Op("*OutputSlice", "In", gen_Shape(0, 0, 0, 0), "Sel"));
+
+  // What was made in pieces is never put together: each piece goes to its place in the result.
+  Tree const joined = LET("Join", OpV("Concat", LET("Axis", Op("$Const")), "First"));
+  Tree const piece =
+      Op("*OutputSlice", INPUT("Join", START("I")), offset_into_concat("I", "Join", "offset"), "insel");
+  rule(5000, Op("*OutputSlice", joined, "offset", "insel"), CONST_INT("Axis", 0) < 3,
+       OP_ITER(Op("$"), "I", 1, N_INPUTS("Join"), piece));
 
   // Results in fast memory are read there.
   for (char const* const move : {croutons.out_of, flats.out_of}) {

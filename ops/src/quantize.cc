@@ -40,6 +40,7 @@ namespace rules {
 void quantize_rules() {
   Tree const quantize = Op("Quantize", "In");
   rule(1000, Op("TKA_Quantize", "In"), ALWAYS, quantize);
+  rule(2000, quantize, SAME_ENCODING("In", "*"), "In");
 
   // A slice or pad of a quantized graph input is done while the input is read, if it pads with 0.
   Tree const selected = LET("Inp", Op("*Input", "insel", "orig", "eff"));

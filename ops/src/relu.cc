@@ -1,6 +1,7 @@
 // Clamps: every element into a range.
 #include "include/log.h"
 #include "include/rule_families.h"
+#include "include/rule_shapes.h"
 #include "internal_includes/lookup_table.h"
 
 using cls::QuantUint8;
@@ -68,17 +69,13 @@ void relu_rules() {
   auto const clamped = [](Real min, Real max) {
     return Op("ReluMinMax", "X", gen_ConstScalar_f32(min), gen_ConstScalar_f32(max));
   };
-  Cond const codes = DTYPE("X") == QUint8 || DTYPE("X") == QInt8 || DTYPE("X") == QInt16 ||
-                     DTYPE("X") == QUInt16 || DTYPE("X") == QInt32;
-  rule(2000, Op("Relu", "X"), codes, clamped(0.0f, INFINITY));
+  rule(2000, Op("Relu", "X"), has_codes("X"), clamped(0.0f, INFINITY));
   rule(2000, Op("Relu6", "X"), ALWAYS, clamped(0.0f, 6.0f));
   rule(2000, Op("Relu1", "X"), ALWAYS, clamped(-1.0f, 1.0f));
   rule(2000, Op("ReluX", "X", "Max"), ALWAYS, clamped(0.0f, CONST_FLOAT("Max", 0)));
 
   Cond const bytes = DTYPE("X") == QUint8 && DTYPE("*") == QUint8;
-  Real const zero = FLOAT(ZERO_OFFSET("X")), step = STEPSIZE("X");
-  Cond const all_inside =
-      step * (0.0f - zero) >= CONST_FLOAT("Min", 0) && CONST_FLOAT("Max", 0) >= step * (255.0f - zero);
+  Cond const all_inside = codes_within("X", CONST_FLOAT("Min", 0), CONST_FLOAT("Max", 0));
   rule(2000, clamp, bytes && SAME_ENCODING("X", "*") && all_inside, "X");
   rule(2001, clamp, bytes && !SAME_ENCODING("X", "*"), table_lookup("X", "Relu_TableGen", "Min", "Max"));
 

@@ -22,7 +22,8 @@ void requantize_rules() {
   Tree const requantize = Op("Requantize", "Input");
   rule(1000, Op("TKA_Convert", "Input", "Dynamic_In", "Dynamic_Out"),
        CONST_INT("Dynamic_In", 0) == 0 && CONST_INT("Dynamic_Out", 0) == 0, requantize);
-  for (int const priority : {2000, 4101}) rule(priority, requantize, SAME_ENCODING("Input", "*"), "Input");
+  for (int const priority : {2000, 4100, 4101})
+    rule(priority, requantize, SAME_ENCODING("Input", "*"), "Input");
   rule(2004, requantize, DTYPE("Input") == QUint8 && DTYPE("*") == QUint8,
        table_lookup("Input", "Requant_TableGen"));
   split(2005, requantize, 0, 1, {"Input"});

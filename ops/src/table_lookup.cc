@@ -1,6 +1,6 @@
 // Functions of a byte, by a table that was made while the graph was prepared.
-#include "include/rule_shapes.h"
 #include "include/rule_families.h"
+#include "include/rule_shapes.h"
 #include "internal_includes/lookup_table.h"
 
 using cls::QuantUint8;

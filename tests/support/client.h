@@ -51,7 +51,7 @@ class Client {
 
   // Prepares what is not prepared yet, and runs it.
   std::vector<Bytes> run(std::vector<Bytes> const& inputs) {
-    if (graph_->state() == Graph::construction) EXPECT_EQ(prepare(), 0);
+    if (graph_->state() == Graph::construction) { EXPECT_EQ(prepare(), 0); }
     return execute(*graph_, inputs);
   }
 
