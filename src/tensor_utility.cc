@@ -114,6 +114,7 @@ size_t elements(kernels::view const& v, int from_axis = 0) {
 
 // f(box) for the few boxes that make up n elements from number `first` on, in the order of the extents.
 template <class F> void each_box(kernels::view const& v, size_t first, size_t n, F const& f, int axis = 0) {
+  if (axis == 4) return;  // one element has no parts
   size_t const inside = elements(v, axis + 1);
   if (size_t const before = first % inside; before || n < inside) {
     size_t const part = std::min(n, inside - before);
