@@ -113,19 +113,18 @@ size_t elements(kernels::view const& v, int from_axis = 0) {
 }
 
 // f(box) for the few boxes that make up n elements from number `first` on, in the order of the extents.
-template <class F> void each_box(kernels::view const& v, size_t first, size_t n, F const& f, int axis = 0) {
-  if (axis == 4) return;  // one element has no parts
+template <int axis = 0, class F> void each_box(kernels::view const& v, size_t first, size_t n, F const& f) {
   size_t const inside = elements(v, axis + 1);
-  if (size_t const before = first % inside; before || n < inside) {
-    size_t const part = std::min(n, inside - before);
-    each_box(range(v, axis, uint32_t(first / inside), 1), before, part, f, axis + 1);
-    first += part, n -= part;
-  }
+  auto const pieces = [&](size_t count) {  // of one index of the axis
+    if constexpr (axis < 3) each_box<axis + 1>(range(v, axis, first / inside, 1), first % inside, count, f);
+    first += count, n -= count;
+  };
+  if (size_t const before = first % inside; before || n < inside) pieces(std::min(n, inside - before));
   if (size_t const whole = n / inside) {
-    f(range(v, axis, uint32_t(first / inside), uint32_t(whole)));
+    f(range(v, axis, first / inside, whole));
     first += whole * inside, n -= whole * inside;
   }
-  if (n) each_box(range(v, axis, uint32_t(first / inside), 1), 0, n, f, axis + 1);
+  if (n) pieces(n);
 }
 
 void copy_in_order(values const& to, values const& from) {
