@@ -3,6 +3,9 @@
 #include <cstdint>
 #include <cstring>
 #include <type_traits>
+#ifdef __AVX512BW__
+#include <immintrin.h>
+#endif
 
 namespace kernels {
 
@@ -22,11 +25,17 @@ template <class V> V load(void const* from) {
   return v;
 }
 
-// Its lanes as those of another type. The compiler converts whole vectors only to half or twice the size.
+// Its lanes as those of another type. The compiler takes steps of more than half or twice the size lane by
+// lane, and that from 8 to 16 bits in halves.
 template <class To> x32<To> convert(auto v) {
   using From = std::remove_cvref_t<decltype(v[0])>;
-  if constexpr (sizeof(To) == sizeof(From) && std::is_integral_v<To> && std::is_integral_v<From>)
+  constexpr bool integers = std::is_integral_v<To> && std::is_integral_v<From>;
+  if constexpr (sizeof(To) == sizeof(From) && integers)
     return x32<To>(v);
+#ifdef __AVX512BW__
+  else if constexpr (std::is_same_v<From, uint8_t>)
+    return convert<To>(x32<uint16_t>(_mm512_cvtepu8_epi16(__m256i(v))));
+#endif
   else if constexpr (sizeof(To) > 2 * sizeof(From) || sizeof(From) > 2 * sizeof(To))
     return __builtin_convertvector(__builtin_convertvector(v, x32<uint16_t>), x32<To>);
   else
