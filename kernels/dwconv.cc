@@ -83,66 +83,71 @@ struct slice {
 };
 
 // The input rows under the filter, for one band: pairs that begin `gap` columns apart.
-template <layout In> class lines {
+template <layout In, uint32_t gap> class lines {
  public:
-  lines(view const& in, coords start, uint32_t count, uint32_t gap)
-      : in_(in), start_(start), count_(count), gap_(gap) {}
+  lines(view const& in, coords start, uint32_t count) : in_(in), start_(start), count_(count) {}
 
   column_pair const* operator[](uint32_t y) const { return line_[y % most_rows]; }
 
   void spread(uint32_t y) {
-    auto const column = [in = in_, y, start = start_](uint32_t x) {
-      codes c{};
-      if (y < in.size[1] && x < in.size[2]) c = load<In, uint16_t>(in, {start[0], y, x, start[3]});
-      return In.bytes == 2 ? c ^ 0x8000 : c;
+    view const in = in_;
+    coords c = {start_[0], y, start_[2], start_[3]};
+    uint32_t const columns = y < in.size[1] && c[2] < in.size[2] ? in.size[2] - c[2] : 0;
+    uint32_t const whole = std::min(count_, columns ? (columns + gap - 2) / gap : 0);  // both columns exist
+    column_pair* pair = line_[y % most_rows];
+    column_pair* const end = pair + count_;
+    auto const column = [&](uint32_t i) {
+      return load<In, uint16_t>(in, {c[0], c[1], c[2] + i, c[3]}) ^ zero;
     };
-    column_pair* const line = line_[y % most_rows];
-    uint32_t i = 0;
-    if constexpr (In.mixed_cols == 2) i = take_pairs(line, y);
-    uint32_t x = start_[2] + i * gap_;
-    for (codes left = column(x); i < count_; ++i, x += gap_) {
-      codes const right = column(x + 1);
-      line[i].half[0] = i16x32(interleaved<0>(left, right, std::make_index_sequence<32>()));
-      line[i].half[1] = i16x32(interleaved<16>(left, right, std::make_index_sequence<32>()));
-      left = gap_ == 1 ? right : column(x + 2);
-    }
+    auto const fill = [&](uint32_t n, auto next) {
+      for (; n; --n, c[2] += gap) *pair++ = next();
+    };
+    if (In.mixed_cols == 2 && gap == 2 && (in.first[2] + c[2]) % 2 == 0)
+      fill(whole, [&] { return stored_pair(in, c); });
+    else
+      fill(whole, [&] { return interleaved(column(0), column(1)); });
+    if (pair < end && whole * gap < columns) fill(1, [&] { return interleaved(column(0), codes{} ^ zero); });
+    std::fill(pair, end, interleaved(codes{} ^ zero, codes{} ^ zero));
   }
 
  private:
   using codes = x32<uint16_t>;
-  template <int from, size_t... I> static codes interleaved(codes a, codes b, std::index_sequence<I...>) {
-    return __builtin_shufflevector(a, b, (from + I / 2 + I % 2 * 32)...);
+  static constexpr uint16_t zero = In.bytes == 2 ? 0x8000 : 0;
+  template <int from, size_t... I> static i16x32 interleaved(codes a, codes b, std::index_sequence<I...>) {
+    return i16x32(__builtin_shufflevector(a, b, (from + I / 2 + I % 2 * 32)...));
   }
-
-  // Where the image itself holds such pairs, copies them, up to one that isn't whole; returns how many.
-  uint32_t take_pairs(column_pair* line, uint32_t y) const {
-    uint32_t i = 0;
-    if (gap_ == 1 || (in_.first[2] + start_[2]) % 2 || y >= in_.size[1]) return i;
-    for (coords c = {start_[0], y, start_[2], start_[3]}; i < count_ && c[2] + 1 < in_.size[2];
-         ++i, c[2] += 2) {
-      uint32_t const place = place_in_words<In>(in_, c).place;
+  static column_pair interleaved(codes a, codes b) {
+    constexpr std::make_index_sequence<32> lanes;
+    return {interleaved<0>(a, b, lanes), interleaved<16>(a, b, lanes)};
+  }
+  // Where the image itself holds such pairs.
+  static column_pair stored_pair(view const& in, coords c) {
+    column_pair pair;
+    if constexpr (In.mixed_cols == 2) {
+      uint32_t const place = place_in_words<In>(in, c).place;
       x32<uint32_t> both;
-      std::memcpy(&both, pixel<In>(in_, c) - place / 8 / In.bytes, sizeof both);
+      std::memcpy(&both, pixel<In>(in, c) - place / 8 / In.bytes, sizeof both);
       both = In.bytes == 2 ? both ^ 0x80008000 : (both >> place & 255) | (both >> place & 0xFF00) << 8;
-      std::memcpy(line + i, &both, sizeof both);
+      std::memcpy(&pair, &both, sizeof both);
     }
-    return i;
+    return pair;
   }
 
   view const& in_;
   coords start_;
-  uint32_t count_, gap_;
+  uint32_t count_;
   column_pair line_[most_rows][band + 2 * most_pairs];
 };
 
 // `columns` output columns from `start` on, 32 channels deep.
-template <layout Out, layout In>
+template <layout Out, layout In, uint32_t gap>
 void convolve_band(view const out, view const& in, dwconv_filter const f, slice const& s, coords start,
                    uint32_t columns) {
   constexpr int most = Out.bytes == 1 ? 255 : 65535;
-  uint32_t const gap = f.stride_w == 1 ? 1 : 2, apart = 2 / gap, pairs = (f.size + 1) / 2;
+  constexpr uint32_t apart = 2 / gap;  // lines from one pair of filter columns to the next
+  uint32_t const pairs = (f.size + 1) / 2;
   uint32_t const count = (columns + tile - 1) / tile * tile + (pairs - 1) * apart;
-  lines<In> rows(in, {start[0], 0, start[2] * f.stride_w, start[3]}, count, gap);
+  lines<In, gap> rows(in, {start[0], 0, start[2] * f.stride_w, start[3]}, count);
   for (uint32_t y = 0, next = 0; y < out.size[1]; ++y) {
     uint32_t const top = y * f.stride_h;
     for (next = std::max(next, top); next < top + f.size; ++next) rows.spread(next);
@@ -163,11 +168,12 @@ void convolve_band(view const out, view const& in, dwconv_filter const f, slice 
 
 template <layout Out, layout In> void convolve(view const& out, view const& in, dwconv_filter const& f) {
   uint32_t const columns = f.stride_w > 2 ? 1 : band;  // larger strides share no lines
+  auto const convolve = f.stride_w == 1 ? convolve_band<Out, In, 1> : convolve_band<Out, In, 2>;
   for (uint32_t d = 0; d < out.size[3]; d += 32) {
     slice const s(f, d, In.bytes == 2);
     for (uint32_t b = 0; b < out.size[0]; ++b)
       for (uint32_t x = 0; x < out.size[2]; x += columns)
-        convolve_band<Out, In>(out, in, f, s, {b, 0, x, d}, std::min(columns, out.size[2] - x));
+        convolve(out, in, f, s, {b, 0, x, d}, std::min(columns, out.size[2] - x));
   }
 }
 
