@@ -1,0 +1,53 @@
+// Sums and extremes of 8-bit codes along some axes of an image.
+//
+// The output says which axes: those where its extent is 1. A sum over rows and columns is
+//
+//   reduce_sum(flat(&sums, 4, reduced(in.size, 6)), in);
+//
+// and becomes codes again by way of a lane:
+//
+//   each(out, reduce_rescale_b(ratio, count * zero_in, zero_out), sums);
+#pragma once
+#include "kernels/blocks.h"
+#include "kernels/lanes.h"
+
+namespace kernels {
+
+// What is left of the extents when the axes in `mask` are reduced; bit 0 stands for the batch.
+inline coords reduced(coords size, uint32_t mask) {
+  for (int i = 0; i < 4; ++i)
+    if (mask >> i & 1) size[i] = 1;
+  return size;
+}
+
+// 32-bit sums, and 8-bit codes. Where `in` is empty, nothing is written.
+void reduce_sum(view const& out, view const& in);
+void reduce_max(view const& out, view const& in);
+void reduce_min(view const& out, view const& in);
+
+// (sum - zero_sum) * ratio + zero_out, rounded down. `zero_sum` is the sum of as many codes for zero.
+class reduce_rescale_b {
+ public:
+  reduce_rescale_b(float ratio, int32_t zero_sum, int32_t zero_out) {
+    // A multiplier over 2^31 can't be 1, so that counts as a larger ratio.
+    int const up = ratio < 1 ? 0 : std::min(int(std::bit_cast<uint32_t>(ratio) >> 23 & 255) - 126, 31);
+    multiplier_ = to_int(std::round(std::ldexp(ratio, 31 - up)));
+    shift_ = 31 - up;
+    offset_ = zero_out - (int64_t(multiplier_) * zero_sum >> shift_);
+  }
+  uint8_t operator()(int32_t sum) const {
+    return saturate<uint8_t>((int64_t(sum) * multiplier_ >> shift_) + offset_);
+  }
+
+ private:
+  int32_t multiplier_;
+  int shift_;
+  int64_t offset_;
+};
+
+// The rescaled sum of each pixel's channels: (sum - depth * zero_in) * scale + zero_out. `out` has one
+// channel.
+void reducesum_depth_b(view const& out, view const& in, scaling const& scale, int32_t zero_in,
+                       int32_t zero_out);
+
+}  // namespace kernels
