@@ -1,0 +1,59 @@
+#include "kernels/softmax.h"
+
+#include "kernels/activations.h"
+#include "tests/support/images.h"
+
+using namespace kernels;
+using namespace test;
+
+namespace {
+
+template <class Code> void check(uint32_t depth, size_t pixels, float scale) {
+  std::vector<Code> in(depth * pixels);
+  std::vector<float> out(depth * pixels);
+  for (Code& code : in) code = Code(random_number());
+  softmax_fast_f(out.data(), in.data(), scale, depth, pixels);
+  for (size_t p = 0; p < in.size(); p += depth) {
+    double most = -INFINITY, sum = 0;
+    for (uint32_t d = 0; d < depth; ++d) most = std::max(most, scale * double(in[p + d]));
+    for (uint32_t d = 0; d < depth; ++d) sum += std::exp(scale * double(in[p + d]) - most);
+    for (uint32_t d = 0; d < depth; ++d) {
+      double const share = std::exp(scale * double(in[p + d]) - most) / sum;
+      ASSERT_NEAR(out[p + d], share, 0.0015 * share + 1e-37) << "depth " << depth << ", scale " << scale;
+    }
+  }
+}
+
+TEST(Softmax, SharesOutOneAmongTheChannels) {
+  for (uint32_t depth = 0; depth < 70; ++depth)
+    for (float scale : {0.03f, -0.01f, 1.f, 1e-5f, 0.f}) {
+      check<uint8_t>(depth, 1 + up_to(20), scale);
+      check<uint16_t>(depth, 1 + up_to(20), scale / 256);
+    }
+  check<uint8_t>(1001, 2, 0.1f);
+  softmax_exponential<uint16_t> const one(0.01f);
+  for (int difference : {0, 1, 100, 8000}) {
+    float const expected = std::exp(-0.01f * difference);
+    EXPECT_NEAR(one(difference), expected, 0.001 * expected);
+  }
+  EXPECT_LT(one(65535), 1e-37f);
+}
+
+TEST(Softmax, OfTwoCodesByTable) {
+  uint8_t table[256];
+  for (int difference = 0; difference < 256; ++difference)
+    table[lut_index(difference)] = std::min(128 + difference, 255);
+  for (size_t pixels : {0, 1, 31, 32, 100}) {
+    std::vector<uint8_t> in(2 * pixels), out(2 * pixels);
+    for (uint8_t& code : in) code = random_number() % 200;
+    if (pixels) in[0] = in[1];
+    softmax_d2_fast_b(out.data(), in.data(), table, pixels);
+    for (size_t i = 0; i < in.size(); i += 2) {
+      int const larger = std::min(128 + std::abs(in[i] - in[i + 1]), 255);
+      ASSERT_EQ(out[i], in[i] > in[i + 1] ? larger : 255 - larger);
+      ASSERT_EQ(out[i + 1], 255 - out[i]);
+    }
+  }
+}
+
+}  // namespace
