@@ -74,14 +74,18 @@ class operand {
   }
 
  private:
-  void* in_place(brick const& b) const {  // null where they lie in another order
+  void* in_place(brick const& b) {  // null where they lie in another order
+    if (alike_ < 0) alike_ = lies_alike(b);
+    return alike_ ? v_.at<char>(b.at) - (b.order.at(b.inside) - b.begin) * v_.order.bytes : nullptr;
+  }
+  bool lies_alike(brick const& b) const {  // as in this brick, so in all
     layout const& o = v_.order;
     bool same = v_.every == coords{1, 1, 1, 1} && o.bits == b.order.bits &&
                 o.mixed_rows == b.order.mixed_rows && o.mixed_cols == b.order.mixed_cols &&
-                (o.step[2] == b.order.step[2] || b.size[2] == 1);
+                (o.step[2] == b.order.step[2] || b.extent[2] == 1);
     for (int i = 1; i < 4 && !o.flat(); ++i)
       same &= ((v_.first[i] + b.at[i]) & (b.extent[i] - 1)) == b.inside[i];
-    return same ? v_.at<char>(b.at) - (b.order.at(b.inside) - b.begin) * o.bytes : nullptr;
+    return same;
   }
   view buffer(brick const& b, coords first, coords size) {
     layout order = b.order;
@@ -92,6 +96,7 @@ class operand {
 
   view v_;
   bool by_channel_ = true;
+  int alike_ = -1;          // not known yet
   uint32_t channel_ = ~0u;  // of the values in the buffer
   void *target_ = nullptr, *start_;
   alignas(128) char buffer_[brick::most * 4];
