@@ -88,7 +88,7 @@ int const registered = [] {
         [](view const& o, view const& i) {
           im2col(o, i, {3, 3, 2, 2});
         });
-    resize_axis const twice = {-(int64_t(1) << 30), int64_t(1) << 31, 28};
+    resize_axis const twice = {-(int64_t(1) << 30), int64_t(1) << 31};
     add("twice as large, nearest", large, small,
         [=](view const& o, view const& i) { resize_nearest(o, i, twice, twice); });
     add("twice as large, bilinear", large, small,

@@ -55,13 +55,14 @@ void resizebilin_special(view const& out, view const& in, resize_axis const& row
 }
 
 void resize_nearest(view const& out, view const& in, resize_axis const& rows, resize_axis const& columns) {
-  with_slices(
-      out, in, [&](auto to, auto from) __attribute__((flatten)) {
-        using T = typename decltype(to)::element;
-        each_pixel(out, [&](coords c) {
-          to.store(c, from.template load<T>({c[0], rows(c[1]).before, columns(c[2]).before, c[3]}));
-        });
-      });
+  if (empty(in)) return;
+  with_slices(out, in, [&](auto const& to, auto const& from) {
+    using T = typename std::remove_cvref_t<decltype(to)>::element;
+    each_pixel(out, [&](coords c) {
+      coords const source = {c[0], rows(c[1], in.size[1]).before, columns(c[2], in.size[2]).before, c[3]};
+      to.store(c, from.template load<T>(source));
+    });
+  });
 }
 
 }  // namespace kernels

@@ -11,13 +11,12 @@ namespace kernels {
 // first or after the last input pixel counts as that.
 struct resize_axis {
   int64_t start, step;
-  uint32_t inputs;  // extent of the input, at least 1
 
   // Between two input pixels, at a fraction of 2^-32 of the way.
   struct place {
     uint32_t before, after, fraction;
   };
-  [[gnu::always_inline]] place operator()(uint32_t i) const {
+  [[gnu::always_inline]] place operator()(uint32_t i, uint32_t inputs) const {
     int64_t const at = start + int64_t(uint64_t(step) * i), pixel = at >> 32;
     if (pixel < 0) return {0, 0, 0};
     if (pixel + 1 >= inputs) return {inputs - 1, inputs - 1, 0};
@@ -34,32 +33,29 @@ void resizebilin_special(view const& out, view const& in, resize_axis const& row
                          resize_axis const& columns);
 
 // Any other weights: pixel(left, right, fraction of the column), where left and right are
-// column(upper, lower, fraction of the row). Both work on 32 channels; V is the type of a lane of `column`'s.
+// column(upper, lower, fraction of the row). They get 32 channels at a time, as lanes of type V.
 template <class V, class Column, class Pixel>
 void interpolate(view const& out, view const& in, resize_axis const& rows, resize_axis const& columns,
                  Column column, Pixel pixel) {
-  auto const [B, H, W, D] = out.size;
-  with_slices(
-      out, in, [&, B = B, H = H, W = W, D = D ](auto to, auto from) __attribute__((flatten)) {
-        for (uint32_t b = 0; b < B; ++b)
-          for (uint32_t d = 0; d < D; d += 32)
-            for (uint32_t h = 0; h < H; ++h) {
-              auto const y = rows(h);
-              auto const column_at = [&](uint32_t x) {
-                return column(from.template load<V>({b, y.before, x, d}),
-                              from.template load<V>({b, y.after, x, d}), y.fraction);
-              };
-              resize_axis::place x = columns(0);
-              auto left = column_at(x.before), right = column_at(x.after);
-              for (uint32_t w = 0; w < W; ++w) {
-                auto const next = columns(w);
-                if (next.before != x.before) left = next.before == x.after ? right : column_at(next.before);
-                if (next.after != x.after) right = column_at(next.after);
-                x = next;
-                to.store({b, h, w, d}, pixel(left, right, x.fraction));
-              }
-            }
-      });
+  if (empty(in)) return;
+  with_slices(out, in, [&](auto const& to, auto const& from) {
+    each_pixel(range(out, 2, 0, 1), [&](coords c) {
+      auto const row = rows(c[1], in.size[1]);
+      auto const load = [&](uint32_t y, uint32_t x) { return from.template load<V>({c[0], y, x, c[3]}); };
+      auto const column_at = [&](uint32_t x) __attribute__((always_inline)) {
+        return column(load(row.before, x), load(row.after, x), row.fraction);
+      };
+      resize_axis::place x = columns(0, in.size[2]);
+      auto left = column_at(x.before), right = column_at(x.after);
+      for (; c[2] < out.size[2]; ++c[2]) {
+        auto const next = columns(c[2], in.size[2]);
+        if (next.before != x.before) left = next.before == x.after ? right : column_at(next.before);
+        if (next.after != x.after) right = column_at(next.after);
+        x = next;
+        to.store(c, pixel(left, right, x.fraction));
+      }
+    });
+  });
 }
 
 }  // namespace kernels

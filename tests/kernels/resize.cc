@@ -19,11 +19,11 @@ struct resized {
   explicit resized(std::initializer_list<int64_t> steps, int64_t unit) {
     auto const axis = [&] {
       int64_t const step = steps.begin()[up_to(steps.size() - 1)];
-      return resize_axis{(int64_t(up_to(80)) - 16) * unit, step, 1 + up_to(20)};
+      return resize_axis{(int64_t(up_to(80)) - 16) * unit, step};
     };
     rows = axis(), columns = axis();
     uint32_t const channels = 32 + 32 * up_to(1);
-    coords const from = {1 + up_to(1), rows.inputs, columns.inputs, channels};
+    coords const from = {1 + up_to(1), 1 + up_to(20), 1 + up_to(20), channels};
     coords const to = {from[0], 1 + up_to(20), 1 + up_to(40), channels};
     layout const& order = bytes == 2 ? tall_16 : up_to(1) ? tall_8 : wide_8;
     auto const make = [&](coords size) {
@@ -32,15 +32,19 @@ struct resized {
     };
     in = make(from), out = make(to);
   }
-  static double place(resize_axis const& axis, uint32_t i) {
-    return std::clamp<double>(double(axis.start + axis.step * i) / 0x1p32, 0, axis.inputs - 1);
+  // Where row or column i of the output lies in the input.
+  double row(uint32_t i) const { return place(rows, i, in->elements.size[1]); }
+  double column(uint32_t i) const { return place(columns, i, in->elements.size[2]); }
+  static double place(resize_axis const& axis, uint32_t i, uint32_t inputs) {
+    return std::clamp<double>(double(axis.start + axis.step * i) / 0x1p32, 0, inputs - 1);
   }
   double code(coords c, uint32_t y, uint32_t x) const {
-    coords const at = {c[0], std::min(y, rows.inputs - 1), std::min(x, columns.inputs - 1), c[3]};
+    coords const size = in->elements.size,
+                 at = {c[0], std::min(y, size[1] - 1), std::min(x, size[2] - 1), c[3]};
     return bytes == 1 ? *in->elements.at<uint8_t>(at) : *in->elements.at<uint16_t>(at);
   }
   double bilinear(coords c) const {
-    double const h = place(rows, c[1]), w = place(columns, c[2]), y = std::floor(h), x = std::floor(w);
+    double const h = row(c[1]), w = column(c[2]), y = std::floor(h), x = std::floor(w);
     auto const between = [](double a, double b, double part) { return a + (b - a) * part; };
     double const top = between(code(c, y, x), code(c, y, x + 1), w - x);
     return between(top, between(code(c, y + 1, x), code(c, y + 1, x + 1), w - x), h - y);
@@ -58,9 +62,8 @@ constexpr int64_t one = int64_t(1) << 32;
 TEST(Resize, NearestTakesThePixelBefore) {
   for (int i = 0; i < rounds && !HasFatalFailure(); ++i) {
     resized r({one / 2, one / 4, one / 8, one, one * 5 / 3}, one / 7);
-    r.check(
-        [&] { resize_nearest(r.out->elements, r.in->elements, r.rows, r.columns); },
-        [&](coords c) { return r.code(c, resized::place(r.rows, c[1]), resized::place(r.columns, c[2])); });
+    r.check([&] { resize_nearest(r.out->elements, r.in->elements, r.rows, r.columns); },
+            [&](coords c) { return r.code(c, r.row(c[1]), r.column(c[2])); });
   }
 }
 
