@@ -1,11 +1,13 @@
 // Moving elements between any two layouts.
 //
 // Slices, pads, concatenations, tiles, reshapes and the exchanges between depth, space and batch are all
-// copies from a part of one tensor to a part of another:
+// copies from a part of one tensor to a part of another. With `out` and `in` the views of two tensors, from
+// `view_of`:
 //
 //   copy(out, part(in, start, out.size));           a slice
 //   copy(range(out, 3, channel, in.size[3]), in);   one input of a concatenation along the depth
 //   copy(out, range(in, 1, 0, out.size[1], 2));     every second row
+//   copy(out, in);                                  another layout, or one pixel for a whole image
 #pragma once
 #include <algorithm>
 

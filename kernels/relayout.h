@@ -1,4 +1,8 @@
 // Images whose pixels move between space, batch and depth, in any layout. Codes stay as they are.
+//
+//   depth2space(view_of(out), view_of(in), {2, 2});
+//
+// Slices, concatenations and decimations need no function of their own: see copy.h.
 #pragma once
 #include "kernels/copy.h"
 

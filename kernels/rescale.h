@@ -1,4 +1,7 @@
 // Codes of one encoding as those of another, in the fixed-point arithmetic of the vector unit.
+//
+//   requant_blocks(view_of(t), view_of(t), change);                        in place
+//   requant_blocks(out, part(in, {}, out.size, {1, 2, 2, 1}), change);     of every second row and column
 #pragma once
 #include "kernels/blocks.h"
 #include "kernels/lanes.h"
@@ -9,7 +12,7 @@ namespace kernels {
 struct rescale {
   scaling factor;  // scale of the one encoding by that of the other
   int32_t zero_in, zero_out;
-  bool rounds = true;  // to the nearest code, or else down
+  bool rounds = true;  // to the nearest code; or else down, as 2x2 decimation of 8x8 blocks does
 
   template <class T> T apply(T code) const {
     int64_t const x = factor.before_shift(int64_t(code) - zero_in);

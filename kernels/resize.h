@@ -1,5 +1,8 @@
 // Resized images, or pieces of them: unsigned codes of 8 or 16 bits, in any layout.
 //
+//   resize_axis const twice = {-(int64_t(1) << 30), int64_t(1) << 31};  // from -1/4 on in steps of 1/2
+//   resizebilin_special(view_of(out), view_of(in), twice, twice);
+//
 // Each axis says where the pixels of the output lie in the input. Codes stay in the input's encoding: where
 // the output has another, `requant_blocks` follows.
 #pragma once
