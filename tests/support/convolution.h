@@ -1,9 +1,9 @@
 // A convolution with everything that its op prepares for the kernels: the weights in their order, the words,
 // and for stride 2 the input split in phases.
 #pragma once
-#include "kernels/copy.h"
 #include "kernels/kro_conv.h"
 #include "kernels/kro_weights.h"
+#include "kernels/relayout.h"
 #include "tests/support/images.h"
 
 namespace test {
@@ -100,18 +100,7 @@ template <kernels::layout const& L> class prepared {
   }
   int8_t* stream() { return weights_.elements.at<int8_t>({}); }
 
-  // For a filter of odd width the odd columns move to the right by one.
-  void split() {
-    uint32_t const shift = c.columns > 1 && c.columns % 2;
-    auto const [_, h, w, d] = c.in_size();
-    for (uint32_t slice = 0, phase = 0; slice < d; slice += 32)
-      for (uint32_t i = 0; i < c.row_phases(); ++i)
-        for (uint32_t j = 0; j < c.column_phases(); ++j, phase += 32) {
-          coords const size = {1, (h + 1 - i) / 2, (w + 1 - j) / 2, 32};
-          copy(part(phases_.elements, {0, 0, j * shift, phase}, size),
-               part(in.elements, {0, i, j, slice}, size, {1, 2, 2, 1}));
-        }
-  }
+  void split() { kernels::s2d_stride2(phases_.elements, in.elements, c.rows, c.columns); }
 
   image phases_{&L, L.bytes, c.split_size()};
   image weights_{nullptr, 1, {c.rows, c.columns, c.stored_depth(), c.groups() * 32}};
