@@ -23,6 +23,44 @@ struct SpillFillRequest;
 struct SpillFillPair;
 }  // namespace pelk
 
+// The definitions of a graph in the order of their ids. Ids mostly count up, from 1 or from the first that
+// the graph makes: those are found without a search.
+class OpDefMap : private std::map<uint64_t, OpDefPtr> {
+ public:
+  using base = std::map<uint64_t, OpDefPtr>;
+  using base::begin, base::end, base::rbegin, base::rend, base::size, base::empty;
+  using base::iterator, base::const_iterator, base::node_type;
+
+  iterator find(uint64_t id) {
+    iterator const* const place = place_of(id);
+    return place && *place != end() && (*place)->first == id ? *place : base::find(id);
+  }
+  const_iterator find(uint64_t id) const { return const_cast<OpDefMap*>(this)->find(id); }
+  bool contains(uint64_t id) const { return find(id) != end(); }
+  OpDefPtr& at(uint64_t id) { return const_cast<OpDefPtr&>(std::as_const(*this).at(id)); }
+  OpDefPtr const& at(uint64_t id) const {
+    auto const i = find(id);
+    return i != end() ? i->second : throw std::out_of_range("map::at:  key not found");
+  }
+  std::pair<iterator, bool> try_emplace(uint64_t id);
+  OpDefPtr& operator[](uint64_t id) { return try_emplace(id).first->second; }
+  void erase(iterator i) { forget(i), base::erase(i); }
+  node_type extract(iterator i) { return forget(i), base::extract(i); }
+
+ private:
+  static constexpr uint64_t first_made = OpRef::first_generated << 32;
+  // What counts up: a generated id has a high word of its own, a client's has none.
+  static uint64_t number(uint64_t id) { return id < first_made ? id : (id - first_made) >> 32; }
+  iterator* place_of(uint64_t id) {
+    auto& all = id < first_made ? given_ : made_;
+    return number(id) < all.size() ? &all[number(id)] : nullptr;
+  }
+  void forget(iterator i) {
+    if (iterator* const place = place_of(i->first); place && *place == i) *place = end();
+  }
+  std::vector<iterator> given_, made_;  // by number; end() where there is none
+};
+
 class Graph final : public TarsineNNGraph {
  public:
   enum State : uint32_t {
@@ -62,11 +100,10 @@ class Graph final : public TarsineNNGraph {
 
   // ---- Definitions
 
-  using OpDefMap = std::map<uint64_t, OpDefPtr>;
   OpDefMap opdefs;
   std::map<uint64_t, uint64_t> aliases;                       // replaced ids, and what replaced them
   std::multimap<uint32_t, pelk::OpDef_ConstBase*> constants;  // by content hash
-  OpDefMap deleted;                                           // for the dumps
+  OpDefMap::base deleted;                                     // for the dumps
   std::vector<uint64_t> pending_deletions;
   bool dead_code_scan = false;  // some node may be without consumers and not pending
   uint32_t next_id = uint32_t(OpRef::first_generated);

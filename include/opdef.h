@@ -29,6 +29,7 @@ enum OpDefFlag : uint16_t {
   opdef_flag_out = 0x20,             // one output of a node that has several
   opdef_flag_constbase = 0x40,       // an OpDef_ConstBase
   opdef_flag_in_const_table = 0x80,  // never stored
+  opdef_flag_replaced = 0x100,       // has an alias
 };
 
 class OpDef {

@@ -5,6 +5,19 @@
 
 using pelk::OpDef_ConstBase;
 
+std::pair<OpDefMap::iterator, bool> OpDefMap::try_emplace(uint64_t id) {
+  if (iterator const* const place = place_of(id); place && *place != end() && (*place)->first == id)
+    return {*place, false};
+  size_t const before = size();
+  iterator const made = base::try_emplace(end(), id);  // new ids are mostly the highest
+  if (size() == before) return {made, false};
+  auto& all = id < first_made ? given_ : made_;
+  uint64_t const n = number(id);
+  if (n >= all.size() && n < 2 * all.size() + 1024) all.resize(n + n / 2 + 1, end());  // no large gaps
+  if (n < all.size()) all[n] = made;
+  return {made, true};
+}
+
 OpDef* Graph::find(OpRef x) const {
   auto const at = opdefs.find(x.id);
   return at == opdefs.end() ? nullptr : at->second.def.get();
@@ -185,24 +198,27 @@ OpRef Graph::try_reduce_const(std::unique_ptr<OpDef_ConstBase> def) {
 // ---- Replacing
 
 int Graph::remap_id(OpRef from, OpRef to, bool lower_survives) {
-  auto const source = opdefs.find(from.id);
+  auto source = opdefs.find(from.id);
   if (from == to || source == opdefs.end() || source->second.consumers.empty()) return 0;
+  auto target = opdefs.try_emplace(to.id).first;
   bool const swapped = lower_survives && from < to;
-  if (swapped && opdefs[to.id].consumers.empty()) return 1;
-  if (swapped) std::swap(from, to);
+  if (swapped && target->second.consumers.empty()) return 1;
+  if (swapped) std::swap(from, to), std::swap(source, target);
 
-  aliases[from.id] = to.id;
-  std::set<uint64_t> redirected = std::exchange(opdefs[from.id].consumers, {});
+  aliases.insert_or_assign(aliases.end(), from.id, to.id);
+  if (source->second.def) source->second.def->flags |= opdef_flag_replaced;
+  std::set<uint64_t> redirected = std::exchange(source->second.consumers, {});
   int failures = 0;
-  std::erase_if(redirected, [&](uint64_t consumer) {
-    OpDef* const def = find({consumer});
-    if (!def) log_line("tarsine/src/graph:4094:node %llx not found in remap_id", consumer + 0ull);
+  std::erase_if(redirected, [&](uint64_t id) {
+    auto const consumer = opdefs.find(id);
+    OpDef* const def = consumer == opdefs.end() ? nullptr : consumer->second.def.get();
+    if (!def) log_line("tarsine/src/graph:4094:node %llx not found in remap_id", id + 0ull);
     if (!def || std::count(def->inputs.begin(), def->inputs.end(), from) == 0) return ++failures, true;
     std::replace(def->inputs.begin(), def->inputs.end(), from, to);
-    std::erase_if(opdefs[consumer].memos, [&](auto const& memo) { return !memo->on_remap(from, to); });
+    std::erase_if(consumer->second.memos, [&](auto const& memo) { return !memo->on_remap(from, to); });
     return false;
   });
-  auto& others = opdefs[to.id].consumers;
+  auto& others = target->second.consumers;
   if (others.size() < redirected.size()) others.swap(redirected);
   others.merge(redirected);
   if (failures)

@@ -160,7 +160,7 @@ void Graph::opdef_delete(OpDefMap::iterator at) {
     while (entry != end && entry->second != constant) ++entry;
     if (entry != end) constants.erase(entry);
   }
-  bool const shown = def && !def->has(opdef_flag_const) && !aliases.contains(at->first);  // by the dumps
+  bool const shown = def && !def->has(opdef_flag_const) && !def->has(opdef_flag_replaced);  // by the dumps
   if (shown)
     deleted.insert(opdefs.extract(at));
   else
