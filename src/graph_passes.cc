@@ -46,7 +46,9 @@ class NodeList {
   // Adds what is new. Its ids are the highest, but for shared constants, which no pattern begins with.
   void grow() {
     auto const& defs = graph_.opdefs;
-    auto at = nodes_.empty() ? defs.begin() : defs.upper_bound(nodes_.back().id.id);
+    uint64_t const last = nodes_.empty() ? 0 : nodes_.back().id.id;
+    auto at = defs.end();
+    while (at != defs.begin() && std::prev(at)->first > last) --at;
     for (; at != defs.end(); ++at)
       if (at->second.def) nodes_.push_back({{at->first}, at->second.def->name});
   }
@@ -55,6 +57,7 @@ class NodeList {
     if (nodes_.size() > 2 * graph_.opdefs.size()) nodes_.clear();
     grow();
   }
+  void drop(size_t i) { nodes_[i].name = {}; }
   size_t size() const { return nodes_.size(); }
   node const& operator[](size_t i) const { return nodes_[i]; }
 
@@ -123,7 +126,9 @@ class Rewriting {
       auto const [id, name] = nodes_[i];
       if (!(pass.root_mask >> (name.hash() & 63) & 1)) continue;
       auto const* const rules = pass.rules.find(name.identity());
-      OpDef* const op = rules ? graph_.find(id) : nullptr;
+      if (!rules) continue;
+      OpDef* const op = graph_.find(id);
+      if (!op) nodes_.drop(i);
       if (!op || op->has(opdef_flag_dead)) continue;
       if (++looked_at_ > most_looks) throw std::length_error("rewriting does not end");
       for (rules::Rule const* const rule : rules->value) {
