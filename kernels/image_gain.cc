@@ -106,7 +106,8 @@ void apply_gains(gain_pattern const& pattern, uint8_t* to, uint8_t const* from, 
     for (uint32_t k = 0; k < pattern.per_gain; ++k) {
       uint32_t const y = (row - 1) * pattern.per_gain + k - pattern.per_gain / 2;
       if (y >= pattern.rows) continue;
-      i16x32 const part = i16x32{} + int16_t((2 * k + 1) * per_gain / pattern.per_gain);
+      int16_t const below = (2 * k + 1) * per_gain / pattern.per_gain;
+      i16x32 const part = i16x32{} + below;
       size_t const start = pattern.start + size_t(y) * image_row;
       auto const one_chunk = [&](uint32_t i, size_t bytes) {
         auto const half = [&](int odd, u16x32 codes) {
