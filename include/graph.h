@@ -284,6 +284,7 @@ class Graph final : public TarsineNNGraph {
   // ---- Stored forms
 
   size_t serialize(pelk::Serializer&);  // a prepared graph; the bytes written, or 0 with an error text
+  std::vector<std::byte> stored();  // the same, in memory. Throws std::runtime_error with that text
   void serialize_opdefs(pelk::Serializer&) const;
 
  private:

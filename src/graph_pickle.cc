@@ -84,6 +84,15 @@ size_t Graph::serialize(pelk::Serializer& s) {
   return s.error_text ? 0 : s.total_bytes() - start;
 }
 
+std::vector<std::byte> Graph::stored() {
+  pelk::NullSerializer measure(allocator.get());
+  std::vector<std::byte> all(serialize(measure));
+  pelk::Serializer s(all.data(), all.size(), allocator.get());
+  if (serialize(s) != all.size() || all.empty())
+    throw std::runtime_error(s.error_text ? s.error_text : measure.error_text);
+  return all;
+}
+
 Graph::Graph(uint32_t id, pelk::Deserializer& d, bool is_prepared) : Graph(id) {
   d.graph = this;
   if (!is_prepared) {

@@ -10,7 +10,7 @@ template <class Out, class In> int data_prepare_dma(Out& out, In const& in, Grap
   size_t const bytes = out.total_storage_bytes();
   if (in.total_storage_bytes() != bytes) return 255;
   bool const constant = in.shape().flags & uint16_t(pelk::ShapeFlag::persistent);
-  return g.dma.do_memcpy(out.raw_data(), in.raw_data(), bytes, constant ? pelk::dma_bypass_src : 0), 0;
+  return g.dma.do_memcpy(out.raw_data(), in.raw_data(), bytes, constant ? uint32_t(pelk::dma_bypass_src) : 0), 0;
 }
 
 static float weights_conversion_cost(Cost const&, Op const* op) {

@@ -99,8 +99,8 @@ TEST_F(BackgroundOpsThreaded, GiveTheirResultsToLaterOps) {
     EXPECT_EQ(values_of(sum), (std::vector<float>{72, -72}));
   }
 
-  std::vector<uint32_t> const words = stored();
-  pelk::Deserializer d(words.data(), words.size() * 4);
+  std::vector<std::byte> const all = graph.stored();
+  pelk::Deserializer d(all.data(), all.size());
   Graph read(2, d, true);
   ASSERT_EQ(read.state(), Graph::prepared);
   ASSERT_EQ(read.do_execute(), 0);
@@ -151,7 +151,9 @@ TEST_F(BackgroundOps, AreReadWithCare) {
   node("ToySum", {node("TestDmaCopy", {a}), node("TestAnswerDma", {a, zero}),
                   node("TestAnswerZel", {a, zero}), node("TestAnswerZel", {zero, zero})});
   ASSERT_EQ(finish(true), 0);
-  std::vector<uint32_t> const words = stored();
+  std::vector<std::byte> const all = graph.stored();
+  std::vector<uint32_t> words(all.size() / 4);
+  std::memcpy(words.data(), all.data(), all.size());
   testing::internal::CaptureStdout();
   int prepared = 0;
   constexpr uint32_t first_op = 0x1303EE71;

@@ -8,12 +8,10 @@
 #pragma once
 #include <gtest/gtest.h>
 
-#include "include/fa_alloc.h"
+#include "examples/remote_client.h"
 #include "include/graph_registry.h"
 
 namespace test {
-
-using Bytes = std::vector<std::byte>;
 
 struct Encoding {
   float scale = 1;
@@ -55,16 +53,6 @@ class Client {
     return execute(*graph_, inputs);
   }
 
-  // The prepared network, as it is handed to a client.
-  Bytes stored() {
-    pelk::NullSerializer measure(graph_->allocator.get());
-    size_t const bytes = graph_->serialize(measure);
-    Bytes all(bytes);
-    pelk::Serializer s(all.data(), all.size(), graph_->allocator.get());
-    EXPECT_EQ(graph_->serialize(s), bytes) << (s.error_text ? s.error_text : "");
-    return all;
-  }
-
   static std::vector<Bytes> execute(Graph& g, std::vector<Bytes> inputs) {
     std::vector<tarsine_nn_tensordef> in, out;
     std::vector<Bytes> results;
@@ -87,10 +75,5 @@ class Client {
   std::shared_ptr<Graph> const graph_;
   uint32_t last_ = 0;
 };
-
-template <class T> Bytes bytes_of(std::vector<T> const& v) {
-  auto const* const p = reinterpret_cast<std::byte const*>(v.data());
-  return {p, p + v.size() * sizeof(T)};
-}
 
 }  // namespace test

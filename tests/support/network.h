@@ -71,16 +71,6 @@ class Network {
     return graph.compile();
   }
 
-  // The prepared graph, as a client gets it.
-  std::vector<uint32_t> stored() {
-    pelk::NullSerializer counter(graph.allocator.get());
-    graph.serialize(counter);
-    std::vector<uint32_t> words(counter.total_bytes() / 4);
-    pelk::Serializer s(words.data(), words.size() * 4, graph.allocator.get());
-    check(graph.serialize(s) != words.size() * 4);
-    return words;
-  }
-
   // Of a node whose output nobody reads: other memory serves several.
   std::vector<float> values_of(uint32_t node) const { return all_values(*results_.at(node)); }
 

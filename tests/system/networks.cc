@@ -3,7 +3,6 @@
 
 #include "tests/support/client.h"
 
-using test::Bytes;
 using test::Client;
 
 namespace {
@@ -52,18 +51,18 @@ TEST_P(Networks, ClampAnImage) {
 
   std::vector<float> const image = image_of(size);
   ASSERT_EQ(n.prepare(), 0);
-  Bytes const result = n.run({test::bytes_of(image)})[0];
+  Bytes const result = n.run({bytes_of(image)})[0];
   ASSERT_EQ(result.size(), image.size() * sizeof(float));
   auto const* const got = reinterpret_cast<float const*>(result.data());
   float const step = type == DType::Float32 ? 0 : e.scale;
   for (size_t i = 0; i < image.size(); ++i)
     ASSERT_NEAR(got[i], std::clamp(image[i], 0.0f, 6.0f), step) << "element " << i;
 
-  Bytes const stored = n.stored();
+  Bytes const stored = n.graph().stored();
   pelk::Deserializer d(stored.data(), stored.size());
   Graph read(7, d, true);
   ASSERT_EQ(read.get_status(), 0) << (d.error_text ? d.error_text : "");
-  EXPECT_EQ(Client::execute(read, {test::bytes_of(image)})[0], result);
+  EXPECT_EQ(Client::execute(read, {bytes_of(image)})[0], result);
 }
 
 constexpr coords small = {1, 8, 8, 32}, odd = {1, 7, 13, 37}, one = {1, 1, 1, 1}, large = {1, 61, 50, 300},
