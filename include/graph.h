@@ -19,6 +19,7 @@ class FancyAllocator;
 }
 class nndebug_dumper;
 namespace pelk {
+class PythonDump;
 struct SpillFillRequest;
 struct SpillFillPair;
 }  // namespace pelk
@@ -311,8 +312,8 @@ class Graph final : public TarsineNNGraph {
 
   GraphStatus do_prepare1(VtcmCacheInstance&);
   GraphStatus optimize_definitions();
-  GraphStatus do_prepare2_retry_loop();
-  GraphStatus do_prepare2(int& attempt);
+  GraphStatus do_prepare2_retry_loop(pelk::PythonDump const&);
+  GraphStatus do_prepare2(pelk::PythonDump const&, int& attempt);
   GraphStatus prepare_ops();
 
   GraphStatus do_execute_inner();
