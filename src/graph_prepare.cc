@@ -6,6 +6,7 @@
 #include "include/fa_alloc.h"
 #include "include/graph.h"
 #include "include/log.h"
+#include "src/dump.h"
 
 namespace {
 
@@ -32,6 +33,13 @@ struct Reduction {
   }
 };
 
+// The definitions, where options name files for them.
+void show_definitions(Graph& g, std::string const& drawing, char const* listing) {
+  pelk::graphviz_pprint(g, drawing, g.options.graphviz_const);
+  std::string const& stem = g.options.graph_by_dependency_pprint;
+  if (!stem.empty()) pelk::graph_by_dependency_pprint(g, stem + listing);
+}
+
 }  // namespace
 
 void Graph::phase(char const* name) {
@@ -40,18 +48,20 @@ void Graph::phase(char const* name) {
 
 GraphStatus Graph::prepare() {
   std::lock_guard const one_user(busy);
+  pelk::PythonDump const dump(*this, options.python_out);
   std::lock_guard const turn(pelk::execution_mutex());
   VtcmCacheInstance held;
   phases.clear();
-  GraphStatus status;
   try {
-    status = do_prepare1(held);
+    dump.summary("graph_before_optimization");
+    if (GraphStatus const status = do_prepare1(held); failed(status)) return status;
+    dump.summary("graph_after_optimization");
   } catch (std::exception const& e) {
     log_line("tarsine/src/graph:2970:Exception during graph prepare with %s\n", e.what());
     state_ = broken;
     return 99;
   }
-  return failed(status) ? status : do_prepare2_retry_loop();
+  return do_prepare2_retry_loop(dump);
 }
 
 GraphStatus Graph::do_prepare1(VtcmCacheInstance& held) {
@@ -73,6 +83,7 @@ GraphStatus Graph::do_prepare1(VtcmCacheInstance& held) {
   state_ = preparing;
 
   GraphStatus status = remove_dead_code(true);
+  show_definitions(*this, options.graphviz_before, "_unoptimized.txt");
   if (!failed(status)) status = order_nodes(false);
   if (failed(status)) {
     state_ = unprepared;
@@ -121,10 +132,11 @@ GraphStatus Graph::optimize_definitions() {
   order_nodes(true);
   phase("prepare_const_prop_and_cse_2");
   constants.clear();
+  show_definitions(*this, options.graphviz_after, "_optimized.txt");
   return 0;
 }
 
-GraphStatus Graph::do_prepare2_retry_loop() {
+GraphStatus Graph::do_prepare2_retry_loop(pelk::PythonDump const& dump) {
   int attempt = -1;
   try {
     for (;;) {
@@ -134,7 +146,7 @@ GraphStatus Graph::do_prepare2_retry_loop() {
         state_ = preparing;
         if (GraphStatus const status = order_nodes(true); failed(status)) return state_ = broken, status;
       }
-      GraphStatus const status = do_prepare2(attempt);
+      GraphStatus const status = do_prepare2(dump, attempt);
       if (state_ != retry) return status;
     }
   } catch (std::exception const& e) {
@@ -144,8 +156,9 @@ GraphStatus Graph::do_prepare2_retry_loop() {
   }
 }
 
-GraphStatus Graph::do_prepare2(int& attempt) {
+GraphStatus Graph::do_prepare2(pelk::PythonDump const& dump, int& attempt) {
   if (GraphStatus const status = prepare_ops()) return status;
+  if (options.python_detail) dump.detail();
   allocator->set_tcm_pool(vtcm.address, vtcm.size);
   allocator->set_largest_memory_alloc_size(options.largest_memory_alloc_size);
   if (GraphStatus const status = check_op_tcm_size(); failed(status)) {
@@ -166,6 +179,7 @@ GraphStatus Graph::do_prepare2(int& attempt) {
   if (failed(status)) return try_again(status);
   for (uint64_t const id : order) run_list.push_back(op_map.at(id).get());
   phase("prepare_schedule");
+  dump.runlist();
 
   status = insert_spill_fill();
   if ((status & 0xFF) == 14) {
@@ -183,6 +197,8 @@ GraphStatus Graph::do_prepare2(int& attempt) {
   make_dma_sync_pairs();
   make_validate_pairs();
   phase("prepare_insert_dma");
+  options.python_detail ? dump.detail() : dump.flags();
+  dump.runlist();
 
   status = allocate_for_reschedule();
   if ((status & 0xFF) == 14) {
@@ -202,7 +218,9 @@ GraphStatus Graph::do_prepare2(int& attempt) {
     return 255;
   }
   phase("prepare_allocate_physical");
+  dump.runlist();
   make_validate_multi();
+  dump.joins();
   compile();
   drel_mem_cache_phys_clean(0, 0, 2);
   state_ = prepared;

@@ -37,7 +37,7 @@ inline void toy_ops() {
   using namespace cls;
   static bool registered = false;
   if (std::exchange(registered, true)) return;
-  each_class<PlainFloat, QuantUint8, QUint8Crouton, QuantUint8_TCM>([]<class T>() {
+  each_class<PlainFloat, Int32, QuantUint8, QUint8Crouton, QuantUint8_TCM>([]<class T>() {
     op<toy_add_impl<T>>("ToyAdd");
     op<toy_negate_impl<T>>("ToyNegate");
     op<toy_sort_impl<T>>("ToySort");
