@@ -60,10 +60,11 @@ class Constraint {
 // ... and as replacements see it: they make nodes. `as` describes the output of what is made.
 class Replacement : public constraint_lib::Constraint {
  public:
-  using constraint_lib::Constraint::Constraint;
+  explicit Replacement(Graph& g) : Constraint(g), most_nodes_(1'000'000 + 4 * g.opdefs.size()) {}
   using Make = std::function<OpRef(OpDef const& as)>;
 
-  // "name" gets the package of the built-in ops, unless it begins with "$".
+  // "name" gets the package of the built-in ops, unless it begins with "$". Throws std::length_error where
+  // the graph grows beyond all measure: so ends a rewriting that does not end by itself.
   OpRef gen_node(pelk::string_tag_t name, std::vector<OpRef> inputs, OpDef const& as);
   OpRef gen_node(std::string_view name, std::vector<OpRef> inputs, OpDef const& as) {
     return gen_node(pelk::make_opname(name), std::move(inputs), as);
@@ -83,11 +84,11 @@ class Replacement : public constraint_lib::Constraint {
   // The subject op with one more input for each index.
   OpRef do_OP_ITER(OpDef const& as, OpRef subject, pelk::string_tag_t split, int from, int to, Make const&);
 
-  // Counts memory that is about to be taken. Throws std::length_error beyond what any sound network needs: so
-  // ends a rewriting that does not end by itself.
+  // Before a constant of this size is made: throws std::length_error beyond what any sound network needs.
   void charge(uint64_t bytes);
 
  protected:
+  size_t const most_nodes_;
   uint64_t charged_ = 0;
   uint32_t first_new_ = 0;  // the high word of the first id that the current replacement makes
 };

@@ -111,6 +111,7 @@ Real FLOAT(Size);
 Real FLOAT(Int);
 Size UINT(Real);  // cut off; the nearest where it does not fit
 Int INT(Real);
+Int INT(Size);
 Int INT(Ex<DType>);
 
 // ---- Trees, for patterns and replacements

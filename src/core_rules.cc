@@ -11,7 +11,7 @@ void core_rules() {
 
   // What a tensor looks like, as constants.
   rule(2100, Op("#ConstZeroOffsetOf", "X"), ALWAYS, gen_ConstScalar_i32(ZERO_OFFSET("X")));
-  rule(2100, Op("#ConstZeroRankOf", "X"), ALWAYS, gen_ConstScalar_i32(INT(FLOAT(RANK("X")))));
+  rule(2100, Op("#ConstZeroRankOf", "X"), ALWAYS, gen_ConstScalar_i32(INT(RANK("X"))));
   rule(2100, Op("#ConstStepsizeOf", "X"), ALWAYS, gen_ConstScalar_f32(STEPSIZE("X")));
   rule(2100, Op("#ConstDTypeOf", "X"), ALWAYS, gen_ConstScalar_i32(INT(DTYPE("X"))));
 }

@@ -68,13 +68,12 @@ float Constraint::getconst_float(OpRef x, int i) const { return float(const_elem
 // ---- What it makes
 
 void Replacement::charge(uint64_t bytes) {
-  constexpr uint64_t most = 2ull << 30;
   charged_ += bytes;
-  if (charged_ > most) throw std::length_error("rewriting does not end");
+  if (charged_ > 1 << 30) throw std::length_error("constants without measure");
 }
 
 OpRef Replacement::gen_node(string_tag_t name, std::vector<OpRef> inputs, OpDef const& as) {
-  charge(sizeof(OpDef) + sizeof(OpDefPtr) + 64 * inputs.size());
+  if (graph.opdefs.size() > most_nodes_) throw std::length_error("rewriting does not end");
   OpRef const id = graph.new_id(as.id);
   graph.make_op_node(name, id, std::move(inputs), as.has_output() ? &as.output : nullptr);
   return id;
@@ -94,7 +93,7 @@ OpRef Replacement::do_AUTOSPLIT(OpDef const& as, int axis, string_tag_t split, u
                                 Make const& make) {
   if (most == 0) throw std::range_error("split into pieces of 0");
   uint32_t const total = as.output.max_sizes.at(axis);
-  charge(sizeof(OpRef) * uint64_t(total / most));
+  if (total / most > most_nodes_) throw std::length_error("split into pieces without end");
   OpDef piece = as.make_output_exemplar(nullptr, nullptr);
   std::vector<OpRef> pieces = {graph.gen_Const_scalar_int32(as, axis)};
   splits_.emplace_back(split, Split_Context());

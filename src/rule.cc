@@ -132,6 +132,9 @@ Size UINT(Real x) {
 Int INT(Real x) {
   return [=](Context c) { return kernels::to_int(std::trunc(x(c))); };
 }
+Int INT(Size x) {
+  return [=](Context c) { return int32_t(x(c)); };
+}
 Int INT(Ex<DType> x) {
   return [=](Context c) { return int32_t(x(c)); };
 }

@@ -140,7 +140,7 @@ static Cond comes_from_vtcm(Moves const& m) {
 static Tree joined_in_vtcm(Moves const& m) {
   return [move = m.out_of](Replacement& r, OpDef const& op) {
     std::vector<OpRef> inputs = op.inputs;
-    for (size_t i = 1; i < inputs.size(); ++i) inputs[i] = r.opdef(inputs[i]).inputs[0];
+    for (size_t i = 1; i < inputs.size(); ++i) inputs[i] = r.input(inputs[i], 0);
     return r.gen_node(move, {r.gen_node(op.name, inputs, op)}, op);
   };
 }

@@ -92,5 +92,193 @@ TEST(Rules, Families) {
   for (auto const& c : cases) EXPECT_EQ(rewritten(c.op, c.output), c.result);
 }
 
+// Without rules, a tree stays what it is.
+TEST(Rules, Shapes) {
+  test::Rewriting made;
+  made.leaf("x", {4, QUint8, {1, 6, 5, 8}, 0, 1});
+  made.leaf("f", {4, QUint8, {3, 3, 8, 16}, 0, 1});
+  made.constant<int32_t>("pads", {4, Int32, {1, 1, 2, 2}}, {1, 2, 3, 4});
+  made.constant<int32_t>("paddings", {4, Int32, {1, 1, 4, 2}}, {0, 0, 1, 1, 2, 2, 0, 0});
+  made.constant<float>("hw", {4, Float32, {1, 1, 1, 2}}, {3, 5});
+  made.leaf("s", {4, Int32, {1, 2, 2, 1}});
+  OutputDef const output = {4, QUint8, {1, 12, 12, 16}, 0, 1};
+  struct {
+    Tree tree;
+    char const* result;
+  } const cases[] = {
+      {conv_same_padded_size("x", "f", "s"), "[1, 7, 7, 8]"},
+      {conv_same_before("x", "f", "s"), "[0, 0, 1, 0]"},
+      {pool_same_padded_size("x", "s", "s"), "[1, 6, 6, 8]"},
+      {pool_same_before("x", "s", "s"), "[0, 0, 0, 0]"},
+      {AUTOSPLIT(1, "I", 8,
+                 Op("P", conv_split_start_valid("I", "s"), conv_split_size_valid("I", "x", "f", "s"))),
+       "Concat(1, P([0, 0, 0, 0], [1, 17, 5, 8]), P([0, 16, 0, 0], [1, 9, 5, 8]))"},
+      {AUTOSPLIT(1, "I", 12, Op("P", conv_split_size_valid_dil("I", "x", "f", "s", "hw"))),
+       "Concat(1, P([1, 29, 5, 8]))"},
+      {AUTOSPLIT(1, "I", 12, Op("P", pool_split_size_valid("I", "x", "s", "s"))),
+       "Concat(1, P([1, 24, 5, 8]))"},
+      {pad_total_for_tka("x", "pads"), "[1, 9, 12, 8]"},
+      {pad_before_for_tka("pads"), "[0, 1, 3, 0]"},
+      {hw_pad_before_shape("pads"), "[0, 1, 3, 0]"},
+      {hw_pad_after_shape("pads"), "[0, 2, 4, 0]"},
+      {shape_after_pad("x", "paddings"), "[1, 8, 9, 8]"},
+      {before_pad_shape("paddings"), "[0, 1, 2, 0]"},
+      {reshape_hw_to_4d("hw"), "[1, 3, 5, 1]"},
+      {split_merge_start("x", "s"), "[2, 8, 7, 9]"},
+      {gen_ShapeOf("x"), "[1, 6, 5, 8]"},
+      {gen_Shape(DIM("x", 4), DIM("x", 7), DIM("x", 8), DIM("x", -1)), "[0, 0, 0, 0]"},
+      {gen_Shape(ROUNDUP(37, 32), ROUNDUP(10, 6), ROUNDUP(10, 0), ROUNDUP(64, 32)), "[64, 12, 0, 64]"},
+      {gen_Shape(DIM("x", 1) / 0, DIM("x", 1) % 0, DIM("x", 1) - 7, 7 / DIM("x", 2)),
+       "[0, 0, 4294967295, 1]"},
+      {gen_Shape(UINT(-1.5f), UINT(2.9f), UINT(NAN), IF(DIM("x", 1) > 5, 1, 2)), "[0, 2, 4294967295, 1]"},
+      {gen_ConstScalar_i32(Int(INT32_MIN) / -1), "-2.14748e+09"},
+      {gen_ConstMat_i32(2, {1, 2, 3, INT(DTYPE("x"))}), "{1, 2, 3, 1}"},
+      {gen_ConstArr_f32(1 / FLOAT(CONST_INT("pads", 1)), DIM("s", 1)), "{0.5, 0.5}"},
+  };
+  for (auto const& c : cases) EXPECT_EQ(made(c.tree, output), c.result);
+  EXPECT_THROW(made(pad_before_for_tka("x"), output), std::range_error);
+  EXPECT_THROW(made(shape_after_pad("x", "pads"), output), std::range_error);  // too few of them
+  EXPECT_THROW(made(Op("P", INPUT("x", 0)), output), std::range_error);
+  EXPECT_THROW(made(AUTOSPLIT(1, "I", 0, "x"), output), std::range_error);
+}
+
+TEST(Rules, ElementsOfConstants) {
+  Graph g(1);
+  OutputDef const codes = {4, QUint8, {1, 1, 2, 2}, 10, 0.5f};
+  OpDef const ref(g, {1}, {}, {}, &codes);
+  std::array const floats = {1.0f, 2.5f, -3.0f, INFINITY, NAN, 3e9f};
+  std::array<uint8_t, 4> const bytes = {10, 12, 13, 20};
+  OpRef const scalar = g.gen_Const_scalar_int32(ref, (1 << 24) + 1), all = g.gen_Const_float_vec(ref, floats),
+              shape = g.gen_Shape(ref, std::array{1u, 2u}), unknown = {12345}, quantized = g.new_id(ref.id);
+  g.internal_const_node(quantized, codes, bytes.data(), bytes.size());
+  struct {
+    OpRef x;
+    int i, whole;
+    float value;
+  } const cases[] = {
+      {scalar, 0, (1 << 24) + 1, 0x1p24f},
+      {scalar, 1, INT32_MIN, NAN},
+      {all, 0, 1, 1},
+      {all, 1, INT32_MIN, 2.5f},
+      {all, 2, -3, -3},
+      {all, 3, INT32_MIN, INFINITY},
+      {all, 4, INT32_MIN, NAN},
+      {all, 5, INT32_MIN, 3e9f},
+      {all, 6, INT32_MIN, NAN},
+      {all, -1, INT32_MIN, NAN},
+      {quantized, 1, 1, 1},
+      {quantized, 2, INT32_MIN, NAN},  // only the last axis counts
+      {shape, 0, INT32_MIN, NAN},
+      {unknown, 0, INT32_MIN, NAN},
+  };
+  Replacement const r(g);
+  for (auto const& c : cases) {
+    EXPECT_EQ(r.getconst_int(c.x, c.i), c.whole) << c.i;
+    float const value = r.getconst_float(c.x, c.i);
+    EXPECT_TRUE(value == c.value || (std::isnan(value) && std::isnan(c.value))) << value;
+  }
+  EXPECT_EQ(r.const_element(quantized, 1, 1), 5);
+  EXPECT_EQ(r.const_element(quantized, 1, 2), std::nullopt);
+}
+
+// ---- The engine
+
+void ties() {
+  rule(1, Op("A", "x"), ALWAYS, Op("First", "x"));
+  rule(1, Op("A", "x"), ALWAYS, Op("Second", "x"));
+  rule(1, Op("A", "x"), ALWAYS, "*");  // declines
+  rule(1, Op("A", "x"), DIM("x", 0) == 2, Op("Never", "x"));
+  rule(1, Op("B", "x"), ALWAYS, Op("Clamped", "x"), when_fold_relu);
+  rule(2, Op("Second", "x"), ALWAYS, Op("Third", "x"));
+  rule(0, Op("Third", "x"), ALWAYS, Op("Too early", "x"));
+}
+
+TEST(Rules, LastEnteredIsTriedFirst) {
+  test::Rewriting rewritten(ties);
+  rewritten.leaf("x", image);
+  EXPECT_EQ(rewritten(Op("A", "x"), image), "Third(x)");
+  EXPECT_EQ(rewritten(Op("B", "x"), image), "Clamped(x)");
+  rewritten.options.fold_relu_flag = false;
+  EXPECT_EQ(rewritten(Op("B", "x"), image), "B(x)");
+  rewritten.options.tile_height = 0;
+  EXPECT_EQ(rewritten(gen_Shape(TILE_HEIGHT, 0, 0, 0), image), "[8, 0, 0, 0]");
+}
+
+// Equal nodes are one node only after a clean-up.
+uint32_t asked_for = 0;
+void twins() {
+  rule(1, Op("Twins", "x"), ALWAYS, Op("Pair", Op("ToyNegate", "x"), Op("ToyNegate", "x")), asked_for);
+  rule(2, Op("Pair", "x", "x"), ALWAYS, Op("One", "x"), needs_cleanup);
+}
+
+TEST(Rules, AskForCleanUps) {
+  toy_ops();
+  OutputDef const number = {4, Float32, {1, 1, 1, 1}, 0, 1};
+  std::pair<uint32_t, char const*> const cases[] = {
+      {0, "Pair(ToyNegate({3}), ToyNegate({3}))"},
+      {cleanup_after, "One(ToyNegate({3}))"},
+      {cleanup_if_applied, "One(ToyNegate({3}))"},
+      {cleanup_when_needed, "One(ToyNegate({3}))"},
+      {const_prop_after, "One({-3})"},
+  };
+  for (auto const& [flag, result] : cases) {
+    asked_for = flag;
+    test::Rewriting rewritten(twins);
+    rewritten.constant<float>("three", number, {3});
+    EXPECT_EQ(rewritten(Op("Twins", "three"), number), result) << flag;
+  }
+}
+
+// Whatever the graph, rewriting comes to an end.
+void endless() {
+  rule(1, Op("Loop", "x"), ALWAYS, Op("Loop", "x"));
+  rule(1, Op("Rows", "x"), ALWAYS, AUTOSPLIT(1, "I", 1, Op("Row", "x")));
+  rule(1, Op("Numbers", "x"), ALWAYS, gen_ConstArr_i32(0, DIM("x", 1)));
+}
+
+TEST(Rules, End) {
+  test::Rewriting rewritten(endless);
+  OutputDef const high = {4, QUint8, {1, ~0u, 1, 1}};
+  rewritten.leaf("x", high);
+  for (char const* const op : {"Loop", "Rows", "Numbers"})
+    EXPECT_THROW(rewritten(Op(op, "x"), high), std::length_error);
+}
+
+// An op without output gives way to several.
+void silent_ops() {
+  rule(1, OpV("Sink"), ALWAYS, OP_ITER(Op("$"), "I", 0, N_INPUTS("*"), Op("One", INPUT("*", START("I")))));
+}
+
+TEST(Rules, OpsWithoutOutput) {
+  void (*const tables[])() = {silent_ops};
+  Graph g(1);
+  g.make_op_node(pelk::make_opname("x"), {1}, {}, &image);
+  g.make_op_node(pelk::make_opname("Sink"), {2}, {{1}, {1}, {1}}, nullptr);
+  ASSERT_EQ(pelk::rewrite(g, pelk::OptimizationPasses(tables)), 0);
+  std::string left;
+  for (auto const& [id, entry] : g.opdefs) left += test::text(g, {id}) + " ";
+  EXPECT_EQ(left, "x One(x) One(x) One(x) ");
+  EXPECT_EQ(g.num_consumers_of({1}), 3u);
+}
+
+TEST(Rules, RefusePatternsThatMakeNoSense) {
+  static Tree pattern = "x";
+  auto const refused = [](Tree t) {
+    pattern = t;
+    void (*const tables[])() = {[] { rule(1, pattern, ALWAYS, "x"); }};
+    EXPECT_THROW(pelk::OptimizationPasses{tables}, std::exception) << t.op.c_str();
+  };
+  refused("x");
+  refused(Op("$Const"));
+  refused(Op("Over itself", "*"));
+  refused(LET("Root", Op("A", "x")));
+  refused(Op("Twice", LET("x", Op("A")), LET("x", Op("A"))));
+  refused(Op("Inside", LET("x", Op("A", Op("B", "x")))));
+  refused(Op("Shape", gen_Shape(1, 1, 1, 1)));
+  Trees many;
+  for (int i = 0; i < 80; ++i) many.push_back(Tag("x" + std::to_string(i)));
+  refused(Op("Many", many));
+}
+
 }  // namespace
 }  // namespace rules

@@ -43,8 +43,8 @@ inline std::string text(Graph& g, OpRef x) {
 
 class Rewriting {
  public:
+  explicit Rewriting(std::vector<void (*)()> const& tables = {}) : passes(tables) {}
   explicit Rewriting(void (*table)()) : Rewriting(std::vector{table}) {}
-  explicit Rewriting(std::vector<void (*)()> const& tables) : passes(tables) {}
 
   // Rules of other priorities are left out.
   Rewriting& only(int priority) {
@@ -56,11 +56,16 @@ class Rewriting {
   void constant(std::string const& name, OutputDef const& d, std::vector<std::byte> const& data) {
     leaves_.push_back({name, d, data});
   }
+  template <class T> void constant(std::string const& name, OutputDef const& d, std::vector<T> const& data) {
+    auto const bytes = std::as_bytes(std::span(data));
+    constant(name, d, {bytes.begin(), bytes.end()});
+  }
 
   // What becomes of a tree whose root has this output.
   std::string operator()(rules::Tree const& tree, OutputDef const& output) {
     graph = std::make_unique<Graph>(1);
     graph->vtcm.size = 8 << 20;
+    graph->options = options;
     NodeMaker maker(*graph);
     uint32_t id = 0;
     for (auto const& [name, d, data] : leaves_) {
@@ -74,13 +79,14 @@ class Rewriting {
     OpDef const as(*graph, {++id}, {}, {}, &output);
     OpRef const root = tree.build(maker, as);
     OpRef const sink = {++id};
-    graph->make_op_node(pelk::make_opname("Output"), sink, {root}, nullptr);
+    graph->make_op_node(pelk::make_opname("$Sink"), sink, {root}, nullptr);
     status = pelk::rewrite(*graph, passes);
     result = graph->find(sink)->inputs[0];
     return text(*graph, result);
   }
 
   pelk::OptimizationPasses passes;
+  GraphOptions options;
   std::unique_ptr<Graph> graph;  // of the last tree
   OpRef result;                  // what became of its root
   GraphStatus status = 0;
