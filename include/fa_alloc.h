@@ -76,6 +76,9 @@ class FancyAllocator final : public pelk::Allocator {
 
   static bool is_block_id(void const* p) { return reinterpret_cast<uintptr_t>(p) & 1; }
   BlockRecord* block(void const* id);
+  void* id_of(BlockRecord const& b) const {
+    return reinterpret_cast<void*>(8 * size_t(&b - blocks_.data()) + 1);
+  }
   uint32_t block_size(void const* id) { return block(id) ? block(id)->size : 0; }
   uint32_t block_alignment(void const* id) { return block(id) ? block(id)->alignment : 0; }
   bool block_is_tcm(void const* id) { return block(id) && block(id)->mem_class == MemoryClass::TCM; }

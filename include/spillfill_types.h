@@ -5,11 +5,11 @@
 #include "include/op.h"
 
 // Which tensors stand for others from now on.
-struct replacing_tensors {
+struct FilledTensor {
   Tensor* fill = nullptr;             // with all blocks; null: nothing changes
   Tensor* spill_duplicate = nullptr;  // while some are away; may be null
 };
-class OpInputReplacer : public pelk::minObj::hashmap<Tensor const*, replacing_tensors, false> {};
+class OpInputReplacer : public pelk::minObj::hashmap<Tensor const*, FilledTensor, false> {};
 
 // Lets an op read the tensors that stand for its inputs. How many there were, or -1 when it refused one.
 int spillfill_replace_inputs(OpInputReplacer const&, Op&);

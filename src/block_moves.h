@@ -17,12 +17,15 @@ class BlockMove {
   TensorPtr without(Tensor const& t, bool needed) const;
 
   TensorBlockReplacer const& new_blocks() const { return new_blocks_; }
-  size_t blocks_not_found() const { return moving_.size() - new_blocks_.size(); }
 
  private:
   Graph& graph_;
   BlockSet const& moving_;
   TensorBlockReplacer new_blocks_;
 };
+
+// Lets ops read the tensors that stand for others, and write in place where the blocks are now. False when
+// one of them refuses an input.
+bool use_moved(std::span<Op* const> ops, OpInputReplacer const&, TensorBlockReplacer const&);
 
 }  // namespace pelk

@@ -20,19 +20,18 @@ BlockTable block_table(Tensor const& t) {
   return {{const_cast<void**>(info.src_blocks), info.nblocks}, info.blocksize};
 }
 
-Tensor const* BlockMoveOp::make_record(Graph& g, uint64_t id_hint, std::vector<uint32_t> const& words) {
+Tensor const* add_record(Graph& g, uint64_t id_hint, std::vector<uint32_t> const& words) {
   uint64_t const id = g.new_id({id_hint}).id;
   OutputDef const d{4, DType::Int32, {1, 1, 1, uint32_t(words.size())}, 0, 1};
   return (g.op_map[id] = std::make_unique<ConstWrapperOp>(g, id, d, words.data()))
       ->get_input_output(0, false);
 }
 
-BlockMoveOp::BlockMoveOp(Signature const& s, Graph& g, uint64_t id, std::vector<Tensor const*> const& inputs,
-                         std::vector<TensorPtr> outputs)
+BlockMoveOp::BlockMoveOp(Signature const& s, Graph& g, uint64_t id, Operands o)
     : VariadicOpBase(g, id), signature_(s) {
-  make_room({uint32_t(inputs.size()), uint32_t(outputs.size())});
-  std::copy(inputs.begin(), inputs.end(), inputs_.begin());
-  std::move(outputs.begin(), outputs.end(), outputs_.begin());
+  make_room({uint32_t(o.inputs.size()), uint32_t(o.outputs.size())});
+  std::ranges::copy(o.inputs, inputs_.begin());
+  std::ranges::move(o.outputs, outputs_.begin());
   if (!s.accepts(*this)) throw std::bad_cast();
 }
 

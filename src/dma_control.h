@@ -6,8 +6,7 @@
 #include <span>
 #include <vector>
 
-#include "include/dma.h"
-#include "include/op.h"
+#include "include/graph.h"
 
 namespace pelk {
 
@@ -55,8 +54,10 @@ BlockTable block_table(Tensor const&);
 // The first input of such an op is its record.
 class BlockMoveOp : public VariadicOpBase {
  public:
-  // A new constant with a record, which the graph owns.
-  static Tensor const* make_record(Graph&, uint64_t id_hint, std::vector<uint32_t> const& words);
+  struct Operands {
+    std::vector<Tensor const*> inputs;
+    std::vector<TensorPtr> outputs;
+  };
 
   GraphStatus prepare(OpIoPtrs const&, bool) override { return 0; }
   bool is_valid() const override { return false; }
@@ -65,8 +66,7 @@ class BlockMoveOp : public VariadicOpBase {
   void serialize(Serializer&) const override;
 
  protected:
-  BlockMoveOp(Signature const&, Graph&, uint64_t id, std::vector<Tensor const*> const& inputs,
-              std::vector<TensorPtr> outputs);  // the same
+  BlockMoveOp(Signature const&, Graph&, uint64_t id, Operands);  // the same
   BlockMoveOp(Signature const&, Graph&, Deserializer&);
   std::span<uint32_t const> record() const;
 
@@ -74,7 +74,14 @@ class BlockMoveOp : public VariadicOpBase {
   Signature const& signature_;
 };
 
-// A tensor class of ops that move blocks: any that has some.
+// New ops in the graph's map: a constant with a record, and one that follows it.
+Tensor const* add_record(Graph&, uint64_t id_hint, std::vector<uint32_t> const& words);
+template <class O> Op* add_block_move(Graph& g, uint64_t id_hint, BlockMoveOp::Operands o) {
+  uint64_t const id = g.new_id({id_hint}).id;
+  return (g.op_map[id] = std::make_unique<O>(g, id, std::move(o))).get();
+}
+
+// What such ops take besides: any tensor with blocks.
 inline constexpr TensorKind blocks_of_any = {
     nullptr, DType::Multi, [](Tensor const* t) { return dynamic_cast<LayoutTensor const*>(t) != nullptr; },
     nullptr};

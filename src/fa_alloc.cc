@@ -46,7 +46,7 @@ void FancyAllocator::set_mode(Mode m) {
 
 void* FancyAllocator::new_block(uint32_t size, uint32_t alignment, MemoryClass mem_class) {
   blocks_.push_back({size, alignment, mem_class});
-  return reinterpret_cast<void*>(8 * (blocks_.size() - 1) + 1);
+  return id_of(blocks_.back());
 }
 
 BlockRecord* FancyAllocator::block(void const* id) {

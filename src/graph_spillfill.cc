@@ -7,11 +7,14 @@
 #include "include/log.h"
 #include "include/spillfill_types.h"
 #include "src/dma_control.h"
+#include "src/fa_plan.h"
 
 namespace {
 
 constexpr int tcm = int(MemoryClass::TCM);
-constexpr uint64_t whole_units(uint64_t bytes) { return (bytes + 2047) / 2048 * 2048; }
+constexpr uint64_t whole_units(uint64_t bytes) {
+  return (bytes + fa::unit_bytes - 1) / fa::unit_bytes * fa::unit_bytes;
+}
 
 // Steps are places in the run list as it was before the pass.
 class SpillFillPass {
@@ -23,8 +26,8 @@ class SpillFillPass {
   struct Block {
     void* id;
     uint64_t bytes;
-    bool stays = false;
-    std::vector<uint32_t> uses = {};  // steps
+    std::vector<uint32_t> uses;  // steps
+    bool stays;
   };
   // As blocks of a tensor go and come back, others stand for it, each of them behind some step.
   struct Version {
@@ -50,12 +53,12 @@ class SpillFillPass {
   GraphStatus spill(Group const&, uint32_t step, size_t place);
 
   Graph& graph_;
-  std::vector<uint64_t> in_use_;  // at each step, in bytes
-  std::vector<size_t> place_;     // of each step's op in the run list now
-  std::vector<LiveTensor> tensors_;
-  std::vector<Block> blocks_;  // both in the order of their first step
+  std::vector<uint64_t> in_use_;     // at each step, in bytes
+  std::vector<size_t> place_;        // of each step's op in the run list now
+  std::vector<LiveTensor> tensors_;  // by their first step
   pelk::minObj::hashmap<Tensor const*, uint32_t, false> tensor_index_;
-  pelk::minObj::hashmap<void*, uint32_t, false> block_index_;
+  std::vector<Block> blocks_;  // as the allocator counts them
+  std::vector<Block*> by_first_use_;
   std::vector<LiveTensor*> live_tensors_;
   std::vector<Block*> live_blocks_;
   size_t next_tensor_ = 0, next_block_ = 0;  // which do not live yet
@@ -64,12 +67,14 @@ class SpillFillPass {
 
 // ---- What the ops use
 
-SpillFillPass::SpillFillPass(Graph& g) : graph_(g), in_use_(g.run_list.size() + 1) {
+SpillFillPass::SpillFillPass(Graph& g)
+    : graph_(g), in_use_(g.run_list.size() + 1), blocks_(g.allocator->blocks().size()) {
   for (uint32_t step = 0; step < g.run_list.size(); ++step) {
     place_.push_back(step);
     if (!g.run_list[step]->is_const()) survey(*g.run_list[step], step);
   }
-  for (Block const& b : blocks_) in_use_[b.uses.front()] += b.bytes, in_use_[b.uses.back() + 1] -= b.bytes;
+  for (Block const* const b : by_first_use_)
+    in_use_[b->uses.front()] += b->bytes, in_use_[b->uses.back() + 1] -= b->bytes;
   for (size_t step = 1; step < in_use_.size(); ++step) in_use_[step] += in_use_[step - 1];
   keep_shared_flat_blocks();
 }
@@ -84,15 +89,15 @@ void SpillFillPass::survey(Op const& op, uint32_t step) {
   for (uint32_t i = 0; i < inputs; ++i)
     if (auto const* const known = tensor_index_.find(op.get_input_output(i, true)))
       tensors_[known->value].last_use = step;
+  fa::FancyAllocator& allocator = *graph_.allocator;
   for (bool const input : {true, false})
-    op.input_output_blocks(input, tcm).each([&](void* id, auto) {
-      if (!graph_.allocator->block_is_tcm(id)) return;
-      auto const [slot, is_new] = block_index_.try_emplace(id);
-      if (is_new) {
-        slot->value = uint32_t(blocks_.size());
-        blocks_.push_back({id, whole_units(graph_.allocator->block_size(id))});
+    each_block(allocator, op, input, [&](fa::BlockRecord& record) {
+      if (record.mem_class != MemoryClass::TCM) return;
+      Block& b = blocks_[&record - allocator.blocks().data()];
+      if (b.uses.empty()) {
+        b.id = allocator.id_of(record), b.bytes = whole_units(record.size);
+        by_first_use_.push_back(&b);
       }
-      Block& b = blocks_[slot->value];
       if (b.uses.empty() || b.uses.back() != step) b.uses.push_back(step);
       b.stays |= !input && op.get_flag_word() & (pelk::for_dma | pelk::move_early);
     });
@@ -106,10 +111,11 @@ void SpillFillPass::keep_shared_flat_blocks() {
     Version const& v = t.versions[0];
     auto const* const flat = dynamic_cast<LayoutTensor const*>(v.tensor);
     if (!flat || flat->def().layout.storage == LayoutDef::blocked) continue;
-    auto const* const known = block_index_.find(*flat->blocktab_ptr());
-    if (!known) continue;
-    blocks_[known->value].stays |= last_use[known->value] > v.step;
-    last_use[known->value] = std::max(last_use[known->value], t.last_use);
+    fa::BlockRecord const* const record = graph_.allocator->block(*flat->blocktab_ptr());
+    if (!record) continue;
+    size_t const index = record - graph_.allocator->blocks().data();
+    blocks_[index].stays |= last_use[index] > v.step;
+    last_use[index] = std::max(last_use[index], t.last_use);
   }
 }
 
@@ -144,8 +150,8 @@ GraphStatus SpillFillPass::run() {
 void SpillFillPass::go_to(uint32_t step) {
   for (; next_tensor_ < tensors_.size() && tensors_[next_tensor_].versions[0].step < step; ++next_tensor_)
     live_tensors_.push_back(&tensors_[next_tensor_]);
-  for (; next_block_ < blocks_.size() && blocks_[next_block_].uses[0] < step; ++next_block_)
-    if (!blocks_[next_block_].stays) live_blocks_.push_back(&blocks_[next_block_]);
+  for (; next_block_ < by_first_use_.size() && by_first_use_[next_block_]->uses[0] < step; ++next_block_)
+    if (!by_first_use_[next_block_]->stays) live_blocks_.push_back(by_first_use_[next_block_]);
   for (LiveTensor* const t : live_tensors_) {
     auto const next = std::find_if(t->versions.begin() + 1, t->versions.end(),
                                    [&](Version const& v) { return v.step >= step; });
@@ -228,7 +234,7 @@ GraphStatus SpillFillPass::spill(Group const& group, uint32_t step, size_t place
 
   for (size_t i = 0; i < tensors.size(); ++i) {
     std::vector<Version>& versions = tensors[i]->versions;
-    replacing_tensors const now = made.inputs.at(request.tensors[i].current);
+    FilledTensor const now = made.inputs.at(request.tensors[i].current);
     versions.insert(versions.begin() + 1 + request.tensors[i].fills.size(),
                     {now.fill, back, next_number_++, made.fill});
     if (now.spill_duplicate)

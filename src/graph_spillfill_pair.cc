@@ -70,6 +70,15 @@ TensorPtr BlockMove::without(Tensor const& t, bool needed) const {
   return needed ? std::move(copy) : TensorPtr();
 }
 
+bool use_moved(std::span<Op* const> ops, OpInputReplacer const& tensors, TensorBlockReplacer const& blocks) {
+  for (Op* const op : ops)
+    if (spillfill_replace_inputs(tensors, *op) < 0) return false;
+  for (Op const* const op : ops)
+    for (uint32_t i = 0; i < op->num_inputs_outputs().outputs; ++i)
+      blocks.apply(*op->get_input_output(i, false));
+  return true;
+}
+
 }  // namespace pelk
 
 // ---- Pairs
@@ -89,29 +98,25 @@ void fix_cross_fills(pelk::SpilledTensor const& t, Tensor const* duplicate,
       blocks.apply(*op->get_input_output(i, false), true);
 }
 
-template <class O>
-Op* add_op(Graph& g, uint64_t id_hint, std::vector<Tensor const*> const& inputs,
-           std::vector<TensorPtr> outputs) {
-  uint64_t const id = g.new_id({id_hint}).id;
-  return (g.op_map[id] = std::make_unique<O>(g, id, inputs, std::move(outputs))).get();
-}
-
 }  // namespace
 
 pelk::SpillFillPair Graph::make_spill_fill_pair(pelk::SpillFillRequest const& request) {
   pelk::BlockMove move(*this, request.blocks);
   pelk::SpillFillPair made;
   std::vector<pelk::MovedBlocks> moved;
-  std::vector<Tensor const*> spilled, kept;
-  std::vector<TensorPtr> without, filled;
+  // The record and the buffer follow.
+  pelk::BlockMoveOp::Operands spill{{nullptr}, {}}, fill{{nullptr, nullptr}, {}};
+  spill.outputs.emplace_back();
   for (auto const& [tensor, current, fills] : request.tensors) {
     auto& [bytes, places] = moved.emplace_back();
     bytes = pelk::block_table(*tensor).block_bytes;
-    filled.push_back(move.moved(*tensor, *current, places));
-    without.push_back(move.without(*tensor, current != tensor));
-    made.inputs[current] = {filled.back().get(), without.back().get()};
-    spilled.push_back(tensor);
-    kept.push_back(current != tensor ? current : without.back().get());
+    fill.outputs.push_back(move.moved(*tensor, *current, places));
+    TensorPtr rest = move.without(*tensor, current != tensor);
+    made.inputs[current] = {fill.outputs.back().get(), rest.get()};
+    spill.inputs.push_back(tensor);
+    if (!rest) continue;
+    fill.inputs.push_back(current != tensor ? current : rest.get());
+    spill.outputs.push_back(std::move(rest));
   }
   made.blocks = move.new_blocks();
   if (made.blocks.size() != request.blocks.size())
@@ -124,15 +129,11 @@ pelk::SpillFillPair Graph::make_spill_fill_pair(pelk::SpillFillRequest const& re
   OutputDef const words{4, DType::Int32, {1, 1, 1, record[2] / 4}, 0, 1};
   TensorPtr buffer = std::make_unique<cls::Int32>(nullptr, words, *this);
   buffer->allocate_func(*allocator, 1);
-  Tensor const* const control = pelk::BlockMoveOp::make_record(*this, request.id_hint, record);
-
-  spilled.insert(spilled.begin(), control);
-  kept.insert(kept.begin(), {control, buffer.get()});
-  without.insert(without.begin(), std::move(buffer));
-  std::erase(kept, nullptr);
-  std::erase(without, nullptr);
-  made.spill = add_op<SpillOp>(*this, request.id_hint, spilled, std::move(without));
-  made.fill = add_op<FillOp>(*this, request.id_hint, kept, std::move(filled));
+  spill.inputs[0] = fill.inputs[0] = pelk::add_record(*this, request.id_hint, record);
+  fill.inputs[1] = buffer.get();
+  spill.outputs[0] = std::move(buffer);
+  made.spill = pelk::add_block_move<SpillOp>(*this, request.id_hint, std::move(spill));
+  made.fill = pelk::add_block_move<FillOp>(*this, request.id_hint, std::move(fill));
   return made;
 }
 
@@ -144,14 +145,10 @@ GraphStatus Graph::insert_spill_fill_pair(pelk::SpillFillRequest const& request,
     return 255;
   }
   made = make_spill_fill_pair(request);
-  for (Op* const op : consumers)
-    if (spillfill_replace_inputs(made.inputs, *op) < 0) {
-      log_line("tarsine/src/graph_spillfill:746:tensor input replace failed");
-      return 255;
-    }
-  for (Op const* const op : consumers)
-    for (uint32_t i = 0; i < op->num_inputs_outputs().outputs; ++i)
-      made.blocks.apply(*op->get_input_output(i, false));
+  if (!pelk::use_moved(consumers, made.inputs, made.blocks)) {
+    log_line("tarsine/src/graph_spillfill:746:tensor input replace failed");
+    return 255;
+  }
   run_list.insert(run_list.begin() + fill_at, made.fill);
   run_list.insert(run_list.begin() + spill_at, made.spill);
   return 0;

@@ -39,7 +39,10 @@ constinit SpillFillOp::Direction const SpillFillOp::spill = {
 constinit SpillFillOp::Direction const SpillFillOp::fill = {
     {fill_slots}, true, pelk::uses_dma | pelk::is_fill, pelk::dma_bypass_src, pelk::dma_compressed_src};
 
-pelk::Signature const& SpillFillOp::signature_of(Direction const& d) { return d.signature; }
+SpillFillOp::SpillFillOp(Direction const& d, Graph& g, uint64_t id, Operands operands)
+    : BlockMoveOp(d.signature, g, id, std::move(operands)), direction_(d) {}
+SpillFillOp::SpillFillOp(Direction const& d, Graph& g, pelk::Deserializer& from)
+    : BlockMoveOp(d.signature, g, from), direction_(d) {}
 uint64_t SpillFillOp::get_flag_word() const { return direction_.flags; }
 
 pelk::BlockTable SpillFillOp::moved(uint32_t i) const {

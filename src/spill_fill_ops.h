@@ -11,12 +11,10 @@ class SpillFillOp : public pelk::BlockMoveOp {
  protected:
   struct Direction;
   static Direction const spill, fill;
-  template <class... A>
-  explicit SpillFillOp(Direction const& d, Graph& g, A&&... rest)
-      : BlockMoveOp(signature_of(d), g, std::forward<A>(rest)...), direction_(d) {}
+  SpillFillOp(Direction const&, Graph&, uint64_t id, Operands);
+  SpillFillOp(Direction const&, Graph&, pelk::Deserializer&);
 
  private:
-  static pelk::Signature const& signature_of(Direction const&);
   pelk::BlockTable moved(uint32_t i) const;  // empty where there are not so many
 
   Direction const& direction_;
@@ -25,15 +23,15 @@ class SpillFillOp : public pelk::BlockMoveOp {
 // Inputs: the record, and the tensors whose blocks leave. Outputs: the buffer, and the tensors without them.
 class SpillOp final : public SpillFillOp {
  public:
-  template <class... A>
-  explicit SpillOp(Graph& g, A&&... rest) : SpillFillOp(spill, g, std::forward<A>(rest)...) {}
+  SpillOp(Graph& g, uint64_t id, Operands o) : SpillFillOp(spill, g, id, std::move(o)) {}
+  SpillOp(Graph& g, pelk::Deserializer& d) : SpillFillOp(spill, g, d) {}
 };
 
 // Inputs: the record, the buffer, and tensors that have the outputs' other blocks.
 class FillOp final : public SpillFillOp {
  public:
-  template <class... A>
-  explicit FillOp(Graph& g, A&&... rest) : SpillFillOp(fill, g, std::forward<A>(rest)...) {}
+  FillOp(Graph& g, uint64_t id, Operands o) : SpillFillOp(fill, g, id, std::move(o)) {}
+  FillOp(Graph& g, pelk::Deserializer& d) : SpillFillOp(fill, g, d) {}
 };
 
 namespace pelk {

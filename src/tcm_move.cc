@@ -20,8 +20,7 @@ constexpr pelk::Signature tcm_move_signature{slots};
 // Inputs: the record and the tensors. Outputs: the same tensors with the new places. Such ops are not stored.
 class TCMMoveOp final : public pelk::BlockMoveOp {
  public:
-  TCMMoveOp(Graph& g, uint64_t id, std::vector<Tensor const*> const& inputs, std::vector<TensorPtr> outputs)
-      : BlockMoveOp(tcm_move_signature, g, id, inputs, std::move(outputs)) {}
+  TCMMoveOp(Graph& g, uint64_t id, Operands o) : BlockMoveOp(tcm_move_signature, g, id, std::move(o)) {}
   uint64_t get_flag_word() const override { return pelk::uses_dma; }
   GraphStatus execute() const override;
 };
@@ -64,32 +63,30 @@ GraphStatus Graph::insert_tcm_move_op(uint64_t id_hint, std::span<Tensor const* 
   pelk::BlockMove move(*this, blocks);
   OpInputReplacer replacer;
   std::vector<uint32_t> record = {0};
-  std::vector<TensorPtr> copies;
+  pelk::BlockMoveOp::Operands operands{{nullptr}, {}};  // the record follows
   for (Tensor const* const t : tensors) {
     std::vector<uint32_t> places;
-    copies.push_back(move.moved(*t, *t, places));
-    replacer[t].fill = copies.back().get();
-    if (places.empty()) continue;  // all of them move with other tensors
-    ++record[0];
-    record.insert(record.end(), {uint32_t(copies.size() - 1), uint32_t(pelk::block_table(*t).block_bytes),
-                                 uint32_t(places.size())});
-    pelk::write_places(record, places);
+    TensorPtr copy = move.moved(*t, *t, places);
+    replacer[t].fill = copy.get();
+    if (!places.empty()) {  // else all of them move with other tensors
+      uint32_t const which = uint32_t(operands.outputs.size());
+      ++record[0];
+      record.insert(record.end(),
+                    {which, uint32_t(pelk::block_table(*t).block_bytes), uint32_t(places.size())});
+      pelk::write_places(record, places);
+    }
+    operands.inputs.push_back(t);
+    operands.outputs.push_back(std::move(copy));
   }
   if (move.new_blocks().size() != blocks.size())
     log_line(
         "tarsine/src/tcm_move:584:TCMMoveProcess: %d blocks to move, but %d were found in moved tensors\n",
         int(blocks.size()), int(move.new_blocks().size()));
 
-  std::vector<Tensor const*> inputs(tensors.begin(), tensors.end());
-  inputs.insert(inputs.begin(), pelk::BlockMoveOp::make_record(*this, id_hint, record));
-  uint64_t const id = new_id({id_hint}).id;
-  Op* const op = (op_map[id] = std::make_unique<TCMMoveOp>(*this, id, inputs, std::move(copies))).get();
+  operands.inputs[0] = pelk::add_record(*this, id_hint, record);
+  Op* const op = pelk::add_block_move<TCMMoveOp>(*this, id_hint, std::move(operands));
   auto const next = run_list.begin() + position + 1;
-  for (Op* const consumer : std::span(next, run_list.end()))
-    if (spillfill_replace_inputs(replacer, *consumer) < 0) return 255;
-  for (Op const* const consumer : std::span(next, run_list.end()))
-    for (uint32_t i = 0; i < consumer->num_inputs_outputs().outputs; ++i)
-      move.new_blocks().apply(*consumer->get_input_output(i, false));
+  if (!pelk::use_moved({next, run_list.end()}, replacer, move.new_blocks())) return 255;
   run_list.insert(next, op);
   return 0;
 }
