@@ -3,33 +3,24 @@
 
 #include <random>
 
-#include "include/graph.h"
-#include "tests/support/block_op.h"
+#include "tests/support/block_graph.h"
 
 namespace {
 
 // Ops that write a tensor of some croutons each, and read what one to three of the last ten wrote.
-struct Network {
+struct Network : test::BlockGraph {
   Network(size_t blocks, MemoryClass c) {
     std::mt19937 random(1);
     allocator.set_tcm_pool(nullptr, 1 << 20);  // which 1,000 blocks more than fill
-    for (size_t made = 0; made < blocks;) {
-      auto& op = *ops.emplace_back(
-          std::make_unique<BlockOp>(graph, ops.size() + 1, c, random() % 4 ? 0 : uint64_t(pelk::for_dma)));
-      for (uint32_t n = 1 + random() % 3; n-- && ops.size() > 1;) {
-        BlockOp const& from = *ops[ops.size() - 2 - random() % std::min<size_t>(ops.size() - 1, 10)];
-        op.producers.push_back(&from);
-        op.reads.insert(op.reads.end(), from.writes.begin(), from.writes.end());
-      }
-      for (uint32_t n = 1 + random() % 16; n--; ++made)
-        op.writes.push_back(allocator.new_block(2048, 2048, c));
-      run_list.push_back(&op);
+    for (uint32_t made = 0, n; made < blocks; made += n) {
+      std::vector<Tensor const*> inputs;
+      for (size_t i = 1 + random() % 3; i-- && !run_list.empty();)
+        inputs.push_back(
+            op(run_list.size() - 1 - random() % std::min<size_t>(run_list.size(), 10)).outputs[0].get());
+      n = 1 + random() % 16;
+      add_op(inputs, random() % 4 ? 0 : uint64_t(pelk::for_dma)).write_croutons(c, n);
     }
   }
-  Graph graph{1};
-  fa::FancyAllocator& allocator = *graph.allocator;
-  std::vector<std::unique_ptr<BlockOp>> ops;
-  std::vector<Op*> run_list;
 };
 
 template <class F> void run(benchmark::State& state, MemoryClass c, F plan) {
@@ -62,7 +53,7 @@ void physical(benchmark::State& s) {
 void conflicts(benchmark::State& state) {
   Network network(50000, MemoryClass::TCM);
   if (network.allocator.allocate_tcm_blocks(network.run_list, true)) return state.SkipWithError("no plan");
-  size_t const ops = network.ops.size();
+  size_t const ops = network.run_list.size();
   for (auto _ : state)
     for (uint64_t a = 1; a <= ops; ++a)
       for (uint64_t b = a + 1; b <= std::min(a + 96, ops); ++b)
