@@ -151,8 +151,8 @@ TEST(SpillFill, NetworkComputesTheSame) {
     EXPECT_EQ(std::ranges::count(values, 1000 + 255), size / 2) << values[0];
   };
   expect_result(n.graph);
-  std::vector<uint32_t> const words = n.stored();
-  pelk::Deserializer d(words.data(), words.size() * 4);
+  std::vector<std::byte> const stored = n.graph.stored();
+  pelk::Deserializer d(stored.data(), stored.size());
   Graph read(2, d, true);
   ASSERT_EQ(read.state(), Graph::prepared);
   expect_result(read);
