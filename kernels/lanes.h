@@ -85,6 +85,7 @@ template <class F, class Out, class... In> void run(F const f, size_t n, Out* ou
       u8x64 v;
       return std::memcpy(&v, p, 64), v;
     };
+#pragma GCC unroll 4
     for (; i + 64 <= n; i += 64) {
       u8x64 const v = f.wide(load(in + i)...);
       std::memcpy(out + i, &v, 64);
