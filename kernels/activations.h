@@ -1,7 +1,7 @@
 // Functions of single elements, as lanes for `each` and `run`; parameters of one channel each are operands:
 //
 //   each(out, table_lookup(table), in);
-//   each(out, batchnorm_w1<uint8_t>{scale}, in, weights, biases);
+//   each(out, batchnorm_w1<uint8_t>(scale), in, weights, biases);
 //
 // Parameters may come from a file: any value is safe, one out of its range gives codes without meaning.
 #pragma once
@@ -28,7 +28,10 @@ struct prelu_u8 {
     return saturate<uint8_t>(scaled + zero_out);
   }
   // Up, or down for a negative shift. After 14 places up, all but 0 saturates anyway.
-  static int shifted(int x, int by) { return (x >> std::clamp(-by, 0, 31)) * (1 << std::clamp(by, 0, 14)); }
+  static int shifted(int x, int by) {
+    int const up = std::clamp(by, -31, 14);
+    return (x >> std::max(-up, 0)) * (1 << std::max(up, 0));
+  }
 };
 
 // The low half of `scales` is the factor of codes above zero_in, the high half that of codes below, which is
@@ -46,7 +49,8 @@ struct prelu_u16 {
   }
 };
 
-// (x * weight + bias) * scale
+// (x * weight + bias) * scale. Where weights are stored twice for each channel, every second will do:
+// range(weights, 3, 0, depth, 2).
 template <class T> class batchnorm_w1 {
  public:
   explicit batchnorm_w1(scaling const& scale)
@@ -70,7 +74,8 @@ template <class T> class batchnorm_w1 {
 struct quantize_f_to_b {
   float steps_per_unit;
   int32_t offset;
-  quantize_f_to_b(float scale, int32_t offset) : steps_per_unit(1 / scale), offset(offset) {}
+  quantize_f_to_b(float scale, int32_t offset)
+      : steps_per_unit(1 / scale), offset(std::clamp(offset, -65536, 65536)) {}
 
   uint8_t operator()(float x) const {
     uint32_t const bits = std::bit_cast<uint32_t>(x * steps_per_unit), sign = bits & 0x80000000;

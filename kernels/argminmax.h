@@ -7,7 +7,7 @@ namespace kernels {
 enum class extreme { smallest, largest };
 
 // A channel for each pixel of `in`, row after row: the first of those that hold the extreme. `in` is in 8-bit
-// croutons that don't mix columns.
+// croutons that don't mix columns, and its first channel begins a block.
 void argminmax_depth(int32_t* out, view const& in, extreme which);
 
 }  // namespace kernels

@@ -14,7 +14,7 @@ namespace {
 // `part` holds what 256 codes add up to.
 struct sum_of {
   using part = uint16_t;
-  using whole = int32_t;
+  using whole = uint32_t;
   static constexpr whole none = 0;
   static auto add(auto a, auto b) { return a + b; }
 };
@@ -136,7 +136,7 @@ template <class Op> struct reduction {
         }
   }
 
-  [[gnu::flatten]] static void run(view out, view const in) {
+  [[gnu::flatten]] static void reduce(view out, view const in) {
     bool const rows =
         out.size == reduced(in.size, 4) && in.size[2] <= 256 && whole_pixels(out) && whole_pixels(in);
     if (rows && in.order.bits == tall_8.bits) return add_rows<tall_8>(out, in);
@@ -171,9 +171,9 @@ template <class Op> struct reduction {
 
 }  // namespace
 
-void reduce_sum(view const& out, view const& in) { reduction<sum_of>::run(out, in); }
-void reduce_max(view const& out, view const& in) { reduction<largest_of>::run(out, in); }
-void reduce_min(view const& out, view const& in) { reduction<smallest_of>::run(out, in); }
+void reduce_sum(view const& out, view const& in) { reduction<sum_of>::reduce(out, in); }
+void reduce_max(view const& out, view const& in) { reduction<largest_of>::reduce(out, in); }
+void reduce_min(view const& out, view const& in) { reduction<smallest_of>::reduce(out, in); }
 
 void reducesum_depth_b(view const& out, view const& in, scaling const& scale, int32_t zero_in,
                        int32_t zero_out) {

@@ -42,27 +42,46 @@ TEST(Activations, ScaleCodesBelowZeroByTheirSlope) {
 
 template <class T> void check_batchnorm(double step, int most_left) {
   image const in(sizeof(T) == 1 ? &tall_8 : &tall_16, sizeof(T), {1, 5, 6, 37}, {0, 2, 1, 0});
-  image out(nullptr, sizeof(T), {1, 5, 6, 37}), weights(nullptr, 2, {1, 1, 1, 37});
+  image out(nullptr, sizeof(T), {1, 5, 6, 37}), stored(nullptr, 2, {1, 1, 1, 74});
+  view const weights = range(stored.elements, 3, 0, 37, 2);
   image const biases(nullptr, 4, {1, 1, 1, 37});
-  auto const at = [](auto type, image const& from, coords c) { return *from.elements.at<decltype(type)>(c); };
+  auto const at = [](auto type, view const& from, coords c) { return *from.at<decltype(type)>(c); };
   for (uint32_t c = 0; c < 37; ++c) {
-    *weights.elements.at<int16_t>({0, 0, 0, c}) = int(up_to(510)) - 255;
+    *weights.at<int16_t>({0, 0, 0, c}) = int(up_to(510)) - 255;
     *biases.elements.at<int32_t>({0, 0, 0, c}) = int(up_to(1 << 20)) - (1 << 18);
   }
   batchnorm_w1<T> const f(scaling(float(step), most_left, 95));
-  each(out.elements, f, in.elements, weights.elements, biases.elements);
+  each(out.elements, f, in.elements, weights, biases.elements);
   each_coords(out.elements.size, [&](coords c) {
     coords const channel = {0, 0, 0, c[3]};
-    double const sum =
-        at(T(), in, c) * double(at(int16_t(), weights, channel)) + at(int32_t(), biases, channel);
+    double const sum = at(T(), in.elements, c) * double(at(int16_t(), weights, channel)) +
+                       at(int32_t(), biases.elements, channel);
     double const most = std::numeric_limits<T>::max(), expected = std::clamp(sum * step, 0., most);
-    ASSERT_NEAR(at(T(), out, c), expected, 0.6 + expected / 16384);
+    ASSERT_NEAR(at(T(), out.elements, c), expected, 0.6 + expected / 16384);
   });
 }
 
 TEST(Activations, ScaleAndShiftEachChannel) {
   for (double step : {0.001, 0.37, 1., 3., 1e6})
     check_batchnorm<uint8_t>(step, 5), check_batchnorm<uint16_t>(step, 3);
+}
+
+// Under the sanitizers: the parameters may come from a file.
+TEST(Activations, TakeAnyParameters) {
+  uint32_t sum = 0;  // keeps the calls alive
+  for (int i = 0; i < 10000; ++i) {
+    float const real = std::bit_cast<float>(anything());
+    sum += prelu_u8{anything(), anything(), anything(), anything(), anything(), anything(), anything()}(
+        uint8_t(anything()), uint8_t(anything()));
+    sum +=
+        prelu_u16{anything(), uint16_t(anything()), uint16_t(anything())}(uint16_t(anything()), anything());
+    sum += batchnorm_w1<uint8_t>(scaling(std::abs(real), 5, 95))(uint8_t(anything()), int16_t(anything()),
+                                                                 anything());
+    sum += batchnorm_w1<uint16_t>(scaling(std::abs(real), 3, 95))(uint16_t(anything()), int16_t(anything()),
+                                                                  anything());
+    sum += quantize_f_to_b(real, anything())(std::bit_cast<float>(anything()));
+  }
+  EXPECT_NE(sum, 0u);
 }
 
 TEST(Activations, QuantizeThroughHalfPrecision) {

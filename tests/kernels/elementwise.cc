@@ -84,6 +84,25 @@ TEST(Elementwise, Divides) {
   EXPECT_EQ(other(99, 50), 0);
 }
 
+// Under the sanitizers: the parameters may come from a file.
+TEST(Elementwise, TakesAnyParameters) {
+  static uint8_t a[100], b[100], out[100];
+  static uint16_t wide_a[100], wide_b[100], wide_out[100];
+  for (int i = 0; i < 100; ++i) a[i] = b[99 - i] = i * 5, wide_a[i] = wide_b[99 - i] = i * 1000;
+  for (int i = 0; i < 10000; ++i) {
+    last_shift const last(anything(), anything());
+    int16_t const x = anything(), y = anything();
+    uint16_t const z = anything();
+    run(elementwise_add_u8{x, y, last}, 100, out, a, b);
+    run(elementwise_mul_u8{x, y, uint8_t(z), uint8_t(x), last}, 100, out, a, b);
+    run(elementwise_add_u16{uint16_t(x), uint16_t(y), z, last}, 100, wide_out, wide_a, wide_b);
+    run(elementwise_mul_u16{anything(), anything(), uint16_t(x), z, anything()}, 100, wide_out, wide_a,
+        wide_b);
+    if (i < 1000)
+      run(q_div_b(std::bit_cast<float>(anything()), anything(), anything(), anything()), 100, out, a, b);
+  }
+}
+
 TEST(Elementwise, ConvertsBetweenWidths) {
   image const in(&tall_16, 2, {1, 9, 9, 40}, {0, 1, 1, 0});
   image out(&tall_8, 1, {1, 9, 9, 40});

@@ -18,6 +18,12 @@ using kernels::layout;
 inline std::mt19937 random_number(1);
 inline uint32_t up_to(uint32_t n) { return random_number() % (n + 1); }
 
+// What a file may hold in place of a number: often an extreme, or a small one.
+inline int32_t anything() {
+  uint32_t const x = random_number() >> up_to(31);
+  return int32_t(up_to(2) ? x : INT32_MAX + up_to(1));
+}
+
 // Its storage ends where its last element or block ends, so the address sanitizer sees every over-read.
 struct image {
   std::vector<char> storage;
