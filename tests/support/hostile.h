@@ -70,23 +70,27 @@ inline Bytes damaged(Bytes b, Bytes const& other, Random& r) {
   return b;
 }
 
-// Reads a network and, if that succeeds, runs it once. Whether it could be read.
+// One run, with buffers as the graph asks for them. Of a large tensor they only hold a part: that must be
+// refused.
+inline void run_once(Graph& g) {
+  constexpr size_t most = 1 << 20;
+  std::vector<Bytes> buffers;
+  std::vector<tarsine_nn_tensordef> defs[2];
+  for (bool const input : {true, false})
+    for (int i = 0; Tensor const* const t = g.get_input_output_tensor(i, input); ++i) {
+      buffers.emplace_back(std::min(most, t->total_storage_bytes()), std::byte(i + 1));
+      uint32_t const bytes = buffers.back().size();
+      defs[!input].push_back({0, 0, 0, 0, buffers.back().data(), bytes, bytes, 0});
+    }
+  g.execute(defs[0], defs[1]);
+}
+
+// Reads a network and, if that succeeds, runs it. Whether it could be read.
 inline bool try_network(std::span<std::byte const> network) {
-  constexpr size_t most = 1 << 20;  // of a buffer: a larger tensor only gets a part, and must be refused
   uint32_t const id = graph_registry_deserialize(network.data(), network.size(), 1);
   std::shared_ptr<Graph> const g = graph_registry_find_graph(id);
   bool const readable = g && g->get_status() == 0;
-  if (readable) {
-    std::vector<Bytes> buffers;
-    std::vector<tarsine_nn_tensordef> defs[2];
-    for (bool const input : {true, false})
-      for (int i = 0; Tensor const* const t = g->get_input_output_tensor(i, input); ++i) {
-        buffers.emplace_back(std::min(most, t->total_storage_bytes()), std::byte(i + 1));
-        uint32_t const bytes = buffers.back().size();
-        defs[!input].push_back({0, 0, 0, 0, buffers.back().data(), bytes, bytes, 0});
-      }
-    g->execute(defs[0], defs[1]);
-  }
+  if (readable) run_once(*g);
   graph_registry_remove(id);
   return readable;
 }
