@@ -46,9 +46,13 @@ uint32_t graph_registry_deserialize(void const* buffer, size_t bytes, uint32_t f
   if (!prepared) graph_init_once_locked();
   uint32_t const id = registry().new_id();
   pelk::Deserializer d(buffer, bytes);
-  auto graph = std::make_shared<Graph>(id, d, prepared);
+  std::shared_ptr<Graph> graph;
+  try {
+    graph = std::make_shared<Graph>(id, d, prepared);
+  } catch (std::exception const&) { d.fail("exception"); }
   if (d.error_text) {
     log_line("tarsine/src/graph_registry:124:Deserialize error: %s\n", d.error_text);
+    graph_registry_remove(id);
     return 0;
   }
   registry().enter(id, std::move(graph));

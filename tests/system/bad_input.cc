@@ -40,6 +40,28 @@ Bytes damaged_network(uint64_t number) {
 
 bool try_stored(uint64_t number) { return test::try_network(damaged_network(number)); }
 
+// The definitions of a network that is still to be prepared.
+bool try_definitions(uint64_t number) {
+  static Bytes const sound = [] {
+    coords const size = {1, 8, 8, 32};
+    Client n;
+    uint32_t const x = n.node("Quantize", {n.input(size, DType::Float32)}, size, DType::QUint8, {0.5f, 9});
+    n.output({n.node("Relu", {x, n.scalar(1)}, size, DType::QUint8, {0.5f, 9})});
+    Bytes all(1 << 16);
+    pelk::Serializer s(all.data(), all.size());
+    n.graph().serialize_opdefs(s);
+    all.resize(s.total_bytes());
+    return all;
+  }();
+  test::Random r(number);
+  Bytes const network = test::damaged(sound, sound, r);
+  uint32_t const id = graph_registry_deserialize(network.data(), network.size(), 0);
+  std::shared_ptr<Graph> const g = graph_registry_find_graph(id);
+  if (g && g->prepare() == 0) test::run_once(*g);
+  graph_registry_remove(id);
+  return g != nullptr;
+}
+
 // ---- Networks put together by a client that makes mistakes
 
 std::string random_text(test::Random& r) {
@@ -160,6 +182,7 @@ class BadInput : public testing::Test {
   }
 };
 TEST_F(BadInput, StoredNetworks) { try_all(try_stored); }
+TEST_F(BadInput, StoredDefinitions) { try_all(try_definitions); }
 TEST_F(BadInput, NetworksOfConfusedClients) { try_all(try_api); }
 TEST_F(BadInput, RemoteCalls) { try_all(try_remote_call); }
 
