@@ -4,6 +4,7 @@
 #include <cstring>
 #include <random>
 
+#include "include/spillfill_types.h"
 #include "tests/support/block_graph.h"
 
 namespace {
@@ -39,5 +40,48 @@ void insert(benchmark::State& state) {
   state.counters["inserted"] = made;
 }
 BENCHMARK(insert)->Arg(1000)->Arg(10000)->Arg(50000)->Unit(benchmark::kMillisecond);
+
+// All blocks of a tensor, one by one or in pieces of several.
+struct Spilled : test::BlockGraph {
+  static constexpr uint32_t blocks = 512;
+  explicit Spilled(uint32_t together) {
+    std::vector<void*> places;
+    for (uint32_t i = 0; i < blocks; ++i) places.push_back(memory + 2048 * (i + i / together));
+    auto const* const t = add_op().write_croutons(MemoryClass::TCM, blocks);
+    pelk::SpillFillRequest request{1, {{t}}, {}};
+    t->get_memory_blocks(request.blocks);
+    spill = graph.make_spill_fill_pair(request).spill;
+    run_list.push_back(spill);
+    allocator.allocate_physical(run_list);
+    allocator.set_mode(pelk::Allocator::Resolve);
+    spill->allocate();
+    std::ranges::copy(places, static_cast<LayoutTensor const*>(t)->blocktab_ptr());
+    buffer = static_cast<char*>(spill->get_input_output(0, false)->raw_data());
+  }
+  std::unique_ptr<char[]> const owned{new char[2 * blocks * 2048]};
+  char* const memory = owned.get();
+  Op* spill;
+  char* buffer;
+};
+
+void spill(benchmark::State& state) {
+  Spilled s(state.range(0));
+  for (auto _ : state) {
+    s.spill->execute();
+    s.graph.dma.wait_all();
+  }
+  state.SetBytesProcessed(state.iterations() * s.blocks * 2048);
+}
+void copy(benchmark::State& state) {
+  Spilled s(1);
+  for (auto _ : state)
+    for (uint32_t i = 0; i < s.blocks; ++i) {
+      std::memcpy(s.buffer + 2048 * i, s.memory + 4096 * i, 2048);
+      benchmark::ClobberMemory();
+    }
+  state.SetBytesProcessed(state.iterations() * s.blocks * 2048);
+}
+BENCHMARK(copy);
+BENCHMARK(spill)->Arg(1)->Arg(8);
 
 }  // namespace

@@ -1,5 +1,9 @@
 // Where the ops of a run list hold more than a share of the fast memory, blocks that nobody needs for a while
-// go to main memory, and come back before their next use.
+// go to main memory, and come back right before their next use.
+//
+// Blocks of one tensor may go at different times, and come back at different times where other tensors share
+// them. So a tensor has versions: what a spill has left of it, then what each fill makes of the version
+// before. Ops read the last one, which has all blocks; the others only lead from fill to fill.
 #include <algorithm>
 
 #include "include/fa_alloc.h"
@@ -29,32 +33,32 @@ class SpillFillPass {
     std::vector<uint32_t> uses;  // steps
     bool stays;
   };
-  // As blocks of a tensor go and come back, others stand for it, each of them behind some step.
   struct Version {
     Tensor* tensor;
-    uint32_t step, number;  // in the order in which all are made
-    Op* fill;               // that makes it; null for the first one
+    uint32_t step;    // behind which it stands for the tensor
+    uint32_t number;  // in the order in which all are made
+    Op* fill;         // that makes it; null for the first one
   };
   struct LiveTensor {
     std::vector<Version> versions;  // the present one and those to come
     uint32_t last_use;
   };
-  struct Group {  // of blocks that come back together
+  struct Idle {
     uint32_t next_use;
-    std::vector<Block*> blocks;
+    Block* block;
   };
 
   void survey(Op const&, uint32_t step);
   void keep_shared_flat_blocks();
   void go_to(uint32_t step);
-  std::vector<Group> idle_blocks(uint32_t step) const;
+  std::vector<Idle> idle_blocks(uint32_t step) const;
   std::vector<LiveTensor*> holders(pelk::BlockSet const&) const;
   std::vector<Op*> ops_at(std::vector<uint32_t> steps) const;
-  GraphStatus spill(Group const&, uint32_t step, size_t place);
+  GraphStatus spill(std::span<Idle const>, uint32_t step, size_t position);
 
   Graph& graph_;
   std::vector<uint64_t> in_use_;     // at each step, in bytes
-  std::vector<size_t> place_;        // of each step's op in the run list now
+  std::vector<size_t> position_;     // of each step's op in the run list now
   std::vector<LiveTensor> tensors_;  // by their first step
   pelk::minObj::hashmap<Tensor const*, uint32_t, false> tensor_index_;
   std::vector<Block> blocks_;  // as the allocator counts them
@@ -70,7 +74,7 @@ class SpillFillPass {
 SpillFillPass::SpillFillPass(Graph& g)
     : graph_(g), in_use_(g.run_list.size() + 1), blocks_(g.allocator->blocks().size()) {
   for (uint32_t step = 0; step < g.run_list.size(); ++step) {
-    place_.push_back(step);
+    position_.push_back(step);
     if (!g.run_list[step]->is_const()) survey(*g.run_list[step], step);
   }
   for (Block const* const b : by_first_use_)
@@ -124,25 +128,30 @@ void SpillFillPass::keep_shared_flat_blocks() {
 GraphStatus SpillFillPass::run() {
   uint64_t const size = graph_.allocator->tcm_size();
   double const budget = double(size) * graph_.options.sched_threshold_ratio;
-  for (uint32_t step = 0; step < place_.size(); ++step) {
+  for (uint32_t step = 0; step < position_.size(); ++step) {
     if (double(in_use_[step]) <= budget) continue;
     go_to(step);
-    std::vector<Group> const groups = idle_blocks(step);
-    uint64_t idle = 0;
-    for (Group const& g : groups)
-      for (Block const* const b : g.blocks) idle += b->bytes;
-    if (in_use_[step] - idle > size) {
-      Op const& op = *graph_.run_list[place_[step]];
+    std::vector<Idle> const idle = idle_blocks(step);
+    uint64_t idle_bytes = 0;
+    for (Idle const& i : idle) idle_bytes += i.block->bytes;
+    if (in_use_[step] - idle_bytes > size) {
+      Op const& op = *graph_.run_list[position_[step]];
       log_line(
           "tarsine/src/graph_spillfill:1042:Unable to reduce VTCM usage below 0x%llx by spilling! "
           "total_sizes[%d] == %d, spillable_blocks_size==%d\n",
-          size + 0ull, int(step), int(in_use_[step]), int(idle));
+          size + 0ull, int(step), int(in_use_[step]), int(idle_bytes));
       log_line("tarsine/src/graph_spillfill:1045:ID=%llx type: %s\n", op.id() + 0ull, op.true_name());
       return 14;
     }
-    for (size_t i = 0; i < groups.size() && double(in_use_[step]) > budget; ++i)
-      if (GraphStatus const status = spill(groups[i], step, place_[step - 1] + 1 + i); failed(status))
-        return status;
+    // Those that come back together go together, behind those of this step that went before.
+    size_t spills = 0;
+    for (auto from = idle.begin(); from != idle.end() && double(in_use_[step]) > budget;) {
+      auto const to =
+          std::find_if(from, idle.end(), [&](Idle const& i) { return i.next_use != from->next_use; });
+      GraphStatus const status = spill({from, to}, step, position_[step - 1] + 1 + spills++);
+      if (failed(status)) return status;
+      from = to;
+    }
   }
   return 0;
 }
@@ -162,21 +171,16 @@ void SpillFillPass::go_to(uint32_t step) {
 }
 
 // Those that are needed last come first.
-std::vector<SpillFillPass::Group> SpillFillPass::idle_blocks(uint32_t step) const {
-  std::vector<std::pair<uint32_t, Block*>> idle;
+std::vector<SpillFillPass::Idle> SpillFillPass::idle_blocks(uint32_t step) const {
+  std::vector<Idle> idle;
   for (Block* const b : live_blocks_) {
     auto const next = std::lower_bound(b->uses.begin(), b->uses.end(), step);
     if (next != b->uses.begin() && next != b->uses.end() && *next != step) idle.push_back({*next, b});
   }
-  std::sort(idle.begin(), idle.end(), [](auto const& a, auto const& b) {
-    return a.first != b.first ? a.first > b.first : a.second->id < b.second->id;
+  std::sort(idle.begin(), idle.end(), [](Idle const& a, Idle const& b) {
+    return a.next_use != b.next_use ? a.next_use > b.next_use : a.block->id < b.block->id;
   });
-  std::vector<Group> groups;
-  for (auto const& [next_use, b] : idle) {
-    if (groups.empty() || groups.back().next_use != next_use) groups.push_back({next_use, {}});
-    groups.back().blocks.push_back(b);
-  }
-  return groups;
+  return idle;
 }
 
 // ---- One group
@@ -198,39 +202,50 @@ std::vector<Op*> SpillFillPass::ops_at(std::vector<uint32_t> steps) const {
   steps.erase(std::unique(steps.begin(), steps.end()), steps.end());
   std::vector<Op*> ops;
   for (uint32_t const step : steps)
-    ops.insert(ops.end(), graph_.run_list.begin() + place_[step - 1] + 1,
-               graph_.run_list.begin() + place_[step] + 1);
+    ops.insert(ops.end(), graph_.run_list.begin() + position_[step - 1] + 1,
+               graph_.run_list.begin() + position_[step] + 1);
   return ops;
 }
 
-GraphStatus SpillFillPass::spill(Group const& group, uint32_t step, size_t place) {
-  uint32_t const back = group.next_use;
+GraphStatus SpillFillPass::spill(std::span<Idle const> idle, uint32_t step, size_t position) {
+  uint32_t const back = idle[0].next_use;
   pelk::SpillFillRequest request{};
   std::vector<uint32_t> later;  // steps that have to do with the blocks
   auto const concerns = [&](uint32_t s) {
     if (s > step) later.push_back(s);
   };
-  for (Block const* const b : group.blocks) {
-    request.blocks.insert(b->id);
-    std::for_each(b->uses.begin(), b->uses.end(), concerns);
+  for (Idle const& i : idle) {
+    request.blocks.insert(i.block->id);
+    std::ranges::for_each(i.block->uses, concerns);
   }
   std::vector<LiveTensor*> const tensors = holders(request.blocks);
   if (tensors.empty()) return 0;
   for (LiveTensor const* const t : tensors) {
-    pelk::SpilledTensor& s = request.tensors.emplace_back(pelk::SpilledTensor{t->versions[0].tensor});
+    pelk::SpilledTensor& spilled = request.tensors.emplace_back(pelk::SpilledTensor{t->versions[0].tensor});
     for (Version const& v : std::span(t->versions).subspan(1)) {
       concerns(v.step);
-      if (v.step < back) s.current = v.tensor, s.fills.push_back(v.fill);
+      if (v.step < back) spilled.current = v.tensor, spilled.fills.push_back(v.fill);
     }
   }
-  request.id_hint = graph_.run_list[place_[tensors[0]->versions[0].step]]->id();
+  request.id_hint = graph_.run_list[position_[tensors[0]->versions[0].step]]->id();
 
   pelk::SpillFillPair made;
-  std::vector<Op*> const consumers = ops_at(later);
   GraphStatus const status =
-      graph_.insert_spill_fill_pair(request, place, place_[back - 1] + 1, consumers, made);
+      graph_.insert_spill_fill_pair(request, position, position_[back - 1] + 1, ops_at(later), made);
   if (failed(status)) return status;
-  for (size_t s = step; s < place_.size(); ++s) place_[s] += s < back ? 1 : 2;
+  uint64_t bytes = 0;
+  for (Idle const& i : idle) {
+    Block& b = *i.block;
+    auto const* const moved = made.blocks.find(b.id);
+    if (!moved) continue;
+    b.id = moved->value;
+    b.uses.erase(b.uses.begin(), std::ranges::lower_bound(b.uses, back));
+    bytes += b.bytes;
+  }
+  for (size_t s = step; s < position_.size(); ++s) {
+    position_[s] += s < back ? 1 : 2;
+    if (s < back) in_use_[s] -= bytes;
+  }
 
   for (size_t i = 0; i < tensors.size(); ++i) {
     std::vector<Version>& versions = tensors[i]->versions;
@@ -241,13 +256,6 @@ GraphStatus SpillFillPass::spill(Group const& group, uint32_t step, size_t place
       versions[0] = {now.spill_duplicate, step - 1, next_number_++, nullptr};
     else
       versions.erase(versions.begin());
-  }
-  for (Block* const b : group.blocks) {
-    auto const* const moved = made.blocks.find(b->id);
-    if (!moved) continue;
-    b->id = moved->value;
-    b->uses.erase(b->uses.begin(), std::lower_bound(b->uses.begin(), b->uses.end(), back));
-    for (uint32_t s = step; s < back; ++s) in_use_[s] -= b->bytes;
   }
   return 0;
 }

@@ -1,5 +1,5 @@
-// The planners are judged by what runs: a small model walks the run list, writes into the places that were
-// planned, and looks whether every op finds what was written for it.
+// The planners are judged by what runs: every op writes into the places that were planned, and looks whether
+// it finds there what was written for it.
 #include <gtest/gtest.h>
 
 #include <random>

@@ -68,8 +68,9 @@ TEST(SpillFill, EveryOpFindsItsInputs) {
     spilled += g.run_list.size() > steps;
     ASSERT_LE(g.most_live_bytes(), size) << "graph " << i;
     if (i % 4) g.graph.make_dma_sync_pairs();
-    g.set_tcm_size(64 << 20);
-    ASSERT_EQ(g.allocator.allocate_tcm_blocks(g.run_list, i % 2), 0);
+    for (uint32_t room = size; g.allocator.allocate_tcm_blocks(g.run_list, i % 2) == 14;)
+      g.set_tcm_size(room += room / 4);  // so that it is cramped, but no more
+    if (i % 4 > 1) g.graph.schedule_for_perf();
     ASSERT_EQ(g.allocator.allocate_physical(g.run_list), 0);
     g.graph.aperture_open = i % 3 == 0;  // so that data moves compressed
     ASSERT_EQ(g.run(), 0) << "graph " << i;

@@ -31,6 +31,7 @@ struct BlockOp final : pelk::MetaOpBase {
     return input ? inputs[i] : outputs[i].get();
   }
   bool set_input(uint32_t i, Tensor const* t) override { return inputs[i] = t, true; }
+  bool swap_output(uint32_t i, TensorPtr& t) override { return outputs[i].swap(t), true; }
   void enumerate_blocks(pelk::MemBlockEnumerator& e, bool input) const override {
     Op::enumerate_blocks(e, input);
   }
