@@ -49,7 +49,6 @@ class SpillFillPass {
   };
 
   void survey(Op const&, uint32_t step);
-  void keep_shared_flat_blocks();
   void go_to(uint32_t step);
   std::vector<Idle> idle_blocks(uint32_t step) const;
   std::vector<LiveTensor*> holders(pelk::BlockSet const&) const;
@@ -80,7 +79,6 @@ SpillFillPass::SpillFillPass(Graph& g)
   for (Block const* const b : by_first_use_)
     in_use_[b->uses.front()] += b->bytes, in_use_[b->uses.back() + 1] -= b->bytes;
   for (size_t step = 1; step < in_use_.size(); ++step) in_use_[step] += in_use_[step - 1];
-  keep_shared_flat_blocks();
 }
 
 void SpillFillPass::survey(Op const& op, uint32_t step) {
@@ -105,22 +103,6 @@ void SpillFillPass::survey(Op const& op, uint32_t step) {
       if (b.uses.empty() || b.uses.back() != step) b.uses.push_back(step);
       b.stays |= !input && op.get_flag_word() & (pelk::for_dma | pelk::move_early);
     });
-}
-
-// Flat tensors that share a block may begin at different places of it, which only the ops that make them
-// know. Such a block can go while one of them is left, but not while there are several.
-void SpillFillPass::keep_shared_flat_blocks() {
-  std::vector<uint32_t> last_use(blocks_.size());
-  for (LiveTensor const& t : tensors_) {
-    Version const& v = t.versions[0];
-    auto const* const flat = dynamic_cast<LayoutTensor const*>(v.tensor);
-    if (!flat || flat->def().layout.storage == LayoutDef::blocked) continue;
-    fa::BlockRecord const* const record = graph_.allocator->block(*flat->blocktab_ptr());
-    if (!record) continue;
-    size_t const index = record - graph_.allocator->blocks().data();
-    blocks_[index].stays |= last_use[index] > v.step;
-    last_use[index] = std::max(last_use[index], t.last_use);
-  }
 }
 
 // ---- Step by step
@@ -172,10 +154,19 @@ void SpillFillPass::go_to(uint32_t step) {
 
 // Those that are needed last come first.
 std::vector<SpillFillPass::Idle> SpillFillPass::idle_blocks(uint32_t step) const {
+  // Flat tensors that share a block may begin at different places of it, which only the ops that make them
+  // know. It can go while there is one of them, but not while there are several.
+  pelk::minObj::hashmap<void*, uint32_t, false> flat_tensors;
+  for (LiveTensor const* const t : live_tensors_) {
+    auto const* const flat = dynamic_cast<LayoutTensor const*>(t->versions[0].tensor);
+    if (flat && flat->def().layout.storage != LayoutDef::blocked) ++flat_tensors[*flat->blocktab_ptr()];
+  }
   std::vector<Idle> idle;
   for (Block* const b : live_blocks_) {
-    auto const next = std::lower_bound(b->uses.begin(), b->uses.end(), step);
-    if (next != b->uses.begin() && next != b->uses.end() && *next != step) idle.push_back({*next, b});
+    auto const next = std::ranges::lower_bound(b->uses, step);
+    if (next == b->uses.begin() || next == b->uses.end() || *next == step) continue;
+    auto const* const flat = flat_tensors.find(b->id);
+    if (!flat || flat->value == 1) idle.push_back({*next, b});
   }
   std::sort(idle.begin(), idle.end(), [](Idle const& a, Idle const& b) {
     return a.next_use != b.next_use ? a.next_use > b.next_use : a.block->id < b.block->id;

@@ -5,7 +5,7 @@
 
 #include "src/spill_fill_ops.h"
 #include "tests/support/block_graph.h"
-#include "tests/support/network.h"
+#include "tests/support/client.h"
 #include "tests/support/tensors.h"
 #include "tests/support/toy_ops.h"
 
@@ -112,51 +112,58 @@ TEST(SpillFill, StaysWithinBudget) {
   }
 }
 
-// In a graph that goes through all of preparation behind it, and that is stored and read.
+// Which of them begins where in their block, only the ops know that make them.
+TEST(SpillFill, BlockOfSeveralFlatTensorsStays) {
+  for (size_t const parts : {1, 2}) {
+    test::BlockGraph g;
+    Tensor const* const whole = g.add_op().write(MemoryClass::TCM, 8192);
+    std::vector<Tensor const*> live;
+    while (live.size() < parts)
+      live.push_back(g.add_op({whole}, pelk::null_exec).write(MemoryClass::TCM, 4096, {whole->raw_data()}));
+    g.add_op({g.add_op().write(MemoryClass::TCM, 8192)});
+    g.add_op(live);
+    g.set_tcm_size(8192);
+    EXPECT_EQ(g.graph.insert_spill_fill(), parts == 1 ? 0 : 14);
+  }
+}
+
+// Through all of preparation, and as a client gets it.
 TEST(SpillFill, NetworkComputesTheSame) {
-  toy_ops();
   op<test_into_tcm>("TestIntoTcm");
   op<test_out_of_tcm>("TestOutOfTcm");
   op<toy_add_impl<PlainFloat_TCM>>("TestAddInTcm");
   inplace<test_half, test_half_place>("TestHalf");
 
-  test::Network n;
   constexpr uint32_t size = 40000;  // of which six fit
-  std::vector<uint32_t> parts;
-  for (float const x : {1, 2, 4, 8, 16, 32, 64, 128}) {
-    std::vector<float> values(size, x);
-    if (x < 4) std::fill_n(values.begin(), size / 2, 1000 * x);
-    parts.push_back(n.node("TestIntoTcm", {n.constant(values)}));
-  }
-  auto const half = [&](uint32_t of, float which) {
-    return n.node("TestHalf", {of, n.constant({which})}, {n.floats(size / 2)});
+  test::Client n;
+  n.graph().options.vtcm_mb = 1;
+  auto const node = [&](char const* op, std::vector<uint32_t> const& inputs, uint32_t extent) {
+    return n.node(op, inputs, {1, 1, 1, extent}, DType::Float32);
   };
-  // Both halves of a part stay in its memory while others come and go. One alone can go itself.
-  uint32_t const first = half(parts[0], 0), second = half(parts[0], 1), lone = half(parts[1], 1);
-  uint32_t sum = parts.back();
-  for (uint32_t i = 7; i-- > 2;) sum = n.node("TestAddInTcm", {sum, parts[i]});
-  sum = n.node("TestAddInTcm", {half(sum, 1), lone});
-  uint32_t const both = n.node("TestAddInTcm", {first, second});
-  n.node("TestOutOfTcm", {n.node("TestAddInTcm", {both, sum})});
+  auto const half = [&](uint32_t x, float which) {
+    return node("TestHalf", {x, n.constant<float>(n.def({1, 1, 1, 1}, DType::Float32), {which})}, size / 2);
+  };
+  // Each level is twice the one before, and all are added on the way back.
+  std::vector<uint32_t> levels = {node("TestIntoTcm", {n.input({1, 1, 1, size}, DType::Float32)}, size)};
+  while (levels.size() < 8) levels.push_back(node("TestAddInTcm", {levels.back(), levels.back()}, size));
+  uint32_t sum = levels.back();
+  for (int i = 6; i > 0; --i) sum = node("TestAddInTcm", {sum, levels[i]}, size);
+  // One half of the first level, which goes alone.
+  uint32_t const out = node("TestAddInTcm", {half(sum, 1), half(levels[0], 1)}, size / 2);
+  n.output({node("TestOutOfTcm", {out}, size / 2)});
 
-  n.make_ops();
-  size_t const steps = n.graph.run_list.size();
-  n.graph.allocator->set_tcm_pool(nullptr, 1 << 20);
-  ASSERT_EQ(n.graph.insert_spill_fill(), 0);
-  EXPECT_GT(n.graph.run_list.size(), steps);
-  n.graph.make_dma_sync_pairs();
-  ASSERT_EQ(n.give_memory(), 0);
-  auto const expect_result = [](Graph& g) {
-    ASSERT_EQ(g.do_execute(), 0);
-    std::vector<float> const values = test::all_values(*g.run_list.back()->get_input_output(0, false));
-    EXPECT_EQ(std::ranges::count(values, 1000 + 255), size / 2) << values[0];
-  };
-  expect_result(n.graph);
-  std::vector<std::byte> const stored = n.graph.stored();
+  std::vector<float> image(size, 1);
+  std::fill_n(image.begin(), size / 2, 1000.f);
+  ASSERT_EQ(n.prepare(), 0);
+  EXPECT_GT(std::ranges::count(n.graph().run_list, std::string("15DmaStartMultiOp"), &Op::true_name), 1)
+      << "nothing had to go";
+  Bytes const expected = bytes_of(std::vector<float>(size / 2, 255));
+  EXPECT_EQ(n.run({bytes_of(image)})[0], expected);
+  Bytes const stored = n.graph().stored();
   pelk::Deserializer d(stored.data(), stored.size());
-  Graph read(2, d, true);
+  Graph read(7, d, true);
   ASSERT_EQ(read.state(), Graph::prepared);
-  expect_result(read);
+  EXPECT_EQ(test::Client::execute(read, {bytes_of(image)})[0], expected);
 }
 
 // ---- Control records

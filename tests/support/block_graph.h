@@ -19,8 +19,8 @@ struct BlockOp final : pelk::MetaOpBase {
   BlockOp(Graph& g, uint64_t id, std::vector<Tensor const*> in, uint64_t f)
       : MetaOpBase(g, id), inputs(std::move(in)), flags(f) {}
 
-  // New outputs: a flat one, and one of croutons, the first of which may belong to other tensors.
-  Tensor const* write(MemoryClass, uint32_t bytes);
+  // New outputs: a flat one, and one of croutons. The first blocks may belong to other tensors.
+  Tensor const* write(MemoryClass, uint32_t bytes, std::vector<void*> const& shared = {});
   Tensor const* write_croutons(MemoryClass, uint32_t n, std::vector<void*> const& shared = {});
 
   uint64_t get_flag_word() const override { return flags; }
@@ -61,8 +61,8 @@ struct BlockOp final : pelk::MetaOpBase {
   std::vector<uint32_t> found_, written_;  // in each block, every now and then
 };
 
-inline Tensor const* BlockOp::write(MemoryClass c, uint32_t bytes) {
-  return add_output<cls::QuantUint8_TCM, cls::QuantUint8>(c, {1, 1, 1, bytes}, {});
+inline Tensor const* BlockOp::write(MemoryClass c, uint32_t bytes, std::vector<void*> const& shared) {
+  return add_output<cls::QuantUint8_TCM, cls::QuantUint8>(c, {1, 1, 1, bytes}, shared);
 }
 inline Tensor const* BlockOp::write_croutons(MemoryClass c, uint32_t n, std::vector<void*> const& shared) {
   return add_output<cls::QUint8Crouton_TCM, cls::QUint8Crouton>(c, {1, 8, 8, 32 * n}, shared);
