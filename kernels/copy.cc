@@ -125,73 +125,75 @@ template <class T> void copy_elements(view const& out, view const& in) {
   each_box(out.size, copy_box, cursor<T>(out), cursor<T>(in));
 }
 
-// 16-bit croutons interleave the channels of two columns. Such a pair is read and written as 32 words, of
-// which each column is one half.
+// 16-bit croutons interleave the channels of two columns, and so does whatever is brought into their order.
+// Such a pair is read and written as 32 words, of which each column is one half.
 bool paired(view const& v) { return v.order.mixed_cols == 2 && v.order.mixed_rows == 1; }
 
-x32<uint32_t> words(uint16_t const* pixel) {
-  x32<uint16_t> a;
-  std::memcpy(&a, pixel, sizeof a);
-  return __builtin_convertvector(a, x32<uint32_t>);
-}
-x32<uint32_t> words_of_pair(uint16_t const* column, uint32_t odd) {
-  x32<uint32_t> a;
-  std::memcpy(&a, column - odd, sizeof a);
-  return a >> 16 * odd & 0xFFFF;
+template <class T>
+using word =
+    std::conditional_t<sizeof(T) == 1, uint16_t, std::conditional_t<sizeof(T) == 2, uint32_t, uint64_t>>;
+template <class T> constexpr int half = 8 * sizeof(T);
+
+template <class T> x32<word<T>> words(T const* pixel) { return convert<word<T>>(load<x32<T>>(pixel)); }
+template <class T> x32<word<T>> words_of_pair(T const* column, uint32_t odd) {
+  return load<x32<word<T>>>(column - odd) >> half<T> * odd & T(-1);
 }
 
 // Two columns of `in` at a time into the pairs of `out`, or out of the pairs of `in`.
-void merge_pairs(view const& out, view const& in, uint32_t count) {
+template <class T> void merge_pairs(view const& out, view const& in, uint32_t count) {
   auto const every_second = [=](view const& v, uint32_t start) { return range(v, 2, start, count, 2); };
   view const pairs = every_second(out, 0), left = every_second(in, 0), right = every_second(in, 1);
   auto const merge = [&](auto first, auto second) {
-    auto const merge_box = [=](extent n, side<uint16_t> o, side<uint16_t> a, side<uint16_t> b) {
-      auto const merge_one = [=](uint16_t* to, uint16_t* x, uint16_t* y) {
-        x32<uint32_t> const pair = first(x) | second(y) << 16;
+    auto const merge_box = [=](extent n, side<T> o, side<T> a, side<T> b) {
+      auto const merge_one = [=](T* to, T* x, T* y) {
+        auto const pair = first(x) | second(y) << half<T>;
         std::memcpy(to, &pair, sizeof pair);
       };
       each_run(n, merge_one, o, a, b);
     };
-    each_box(pairs.size, merge_box, cursor<uint16_t>(pairs), cursor<uint16_t>(left), cursor<uint16_t>(right));
+    each_box(pairs.size, merge_box, cursor<T>(pairs), cursor<T>(left), cursor<T>(right));
   };
-  if (!paired(in)) return merge(words, words);
-  auto const half = [](uint32_t odd) { return [=](uint16_t* p) { return words_of_pair(p, odd); }; };
-  merge(half(left.first[2] % 2), half(right.first[2] % 2));
+  if (!paired(in)) return merge(words<T>, words<T>);
+  auto const one_of = [](uint32_t odd) { return [=](T* p) { return words_of_pair(p, odd); }; };
+  merge(one_of(left.first[2] % 2), one_of(right.first[2] % 2));
 }
-void split_pairs(view const& out, view const& in, uint32_t count) {
-  auto const split_box = [](extent n, side<uint16_t> a, side<uint16_t> b, side<uint16_t> i) {
-    auto const split_one = [](uint16_t* x, uint16_t* y, uint16_t* from) {
-      x32<uint32_t> pair;
-      std::memcpy(&pair, from, sizeof pair);
-      auto const left = __builtin_convertvector(pair, x32<uint16_t>),
-                 right = __builtin_convertvector(pair >> 16, x32<uint16_t>);
+template <class T> void split_pairs(view const& out, view const& in, uint32_t count) {
+  auto const split_box = [](extent n, side<T> a, side<T> b, side<T> i) {
+    auto const split_one = [](T* x, T* y, T* from) {
+      auto const pair = load<x32<word<T>>>(from);
+      auto const left = convert<T>(pair), right = convert<T>(pair >> half<T>);
       std::memcpy(x, &left, sizeof left), std::memcpy(y, &right, sizeof right);
     };
     each_run(n, split_one, a, b, i);
   };
   view const pairs = range(in, 2, 0, count, 2), left = range(out, 2, 0, count, 2),
              right = range(out, 2, 1, count, 2);
-  each_box(pairs.size, split_box, cursor<uint16_t>(left), cursor<uint16_t>(right), cursor<uint16_t>(pairs));
+  each_box(pairs.size, split_box, cursor<T>(left), cursor<T>(right), cursor<T>(pairs));
 }
 
-void copy_pairs(view out, view in) {
+template <class T> void copy_pairs(view out, view in) {
   auto const whole = [](view const& v) {
-    return v.every[3] == 1 && (v.order.flat() || v.first[3] % 32 == 0);
+    bool const together = v.order.step[3] == 1 || paired(v);  // the 32 channels of a slice
+    return together && v.every[3] == 1 && (v.order.flat() || v.first[3] % 32 == 0);
   };
   bool const merges = paired(out) && out.every[2] == 1, splits = !paired(out) && in.every[2] == 1;
   uint32_t const slices = out.size[3] / 32 * 32, before = (merges ? out : in).first[2] % 2;
   if (!whole(out) || !whole(in) || !(merges || splits) || !slices || out.size[2] < before + 2)
-    return copy_elements<uint16_t>(out, in);
+    return copy_elements<T>(out, in);
   auto const copy_range = [&](int axis, uint32_t start, uint32_t count) {
-    copy_elements<uint16_t>(range(out, axis, start, count), range(in, axis, start, count));
+    if (count) copy_elements<T>(range(out, axis, start, count), range(in, axis, start, count));
   };
   copy_range(3, slices, out.size[3] - slices);
   out = range(out, 3, 0, slices), in = range(in, 3, 0, slices);
   uint32_t const pairs = (out.size[2] - before) / 2, end = before + 2 * pairs;
   copy_range(2, 0, before);
   copy_range(2, end, out.size[2] - end);
-  (merges ? merge_pairs : split_pairs)(range(out, 2, before, 2 * pairs), range(in, 2, before, 2 * pairs),
-                                       pairs);
+  out = range(out, 2, before, 2 * pairs), in = range(in, 2, before, 2 * pairs);
+  merges ? merge_pairs<T>(out, in, pairs) : split_pairs<T>(out, in, pairs);
+}
+
+template <class T> void copy_typed(view const& out, view const& in) {
+  paired(out) || paired(in) ? copy_pairs<T>(out, in) : copy_elements<T>(out, in);
 }
 
 }  // namespace
@@ -201,13 +203,11 @@ void copy(view out, view in) {
   join_rows(out, in);
   in = repeated(in, out.size);
   if (out.order.bytes == 1)
-    copy_elements<uint8_t>(out, in);
-  else if (out.order.bytes == 4)
-    copy_elements<uint32_t>(out, in);
-  else if (paired(out) || paired(in))
-    copy_pairs(out, in);
+    copy_typed<uint8_t>(out, in);
+  else if (out.order.bytes == 2)
+    copy_typed<uint16_t>(out, in);
   else
-    copy_elements<uint16_t>(out, in);
+    copy_typed<uint32_t>(out, in);
 }
 
 }  // namespace kernels

@@ -16,7 +16,7 @@
 namespace kernels {
 
 // out = in, bit by bit, for elements of one size. Where the extents of an axis differ, the first element of
-// `in` there serves all. Only the elements of `out` are written; none, if `in` is empty.
+// `in` there serves all. Only the elements of `out` are written; none, if `in` is empty. The two share none.
 void copy(view out, view in);
 
 // out(c) = in(c + start), and *value (one element) where that lies outside `in`: crops, pads, or both.
