@@ -11,18 +11,24 @@ namespace st_cut {
 
 namespace {
 
-// What the search with a number uses instead of the option, if the list is so long.
-Nodes numbers(std::string const& list, uint32_t most) {
-  Nodes all;
-  for (size_t end, at = 0; at < list.size() && all.size() < most; at = end + 1) {
-    end = std::min(list.find(',', at), list.size());
-    if (end == at) continue;
-    int64_t const n = int64_t(std::stoul(list.substr(at, end - at)));
-    if (std::max(n, -n) > int64_t(~0u)) throw std::out_of_range("stoul");
-    all.push_back(uint32_t(n));
+// What an option is for each search: an item of a list as far as that goes, and then the option itself.
+template <class T> class PerSearch {
+ public:
+  PerSearch(T option, std::string const& list, uint32_t searches) : option_(option) {
+    for (size_t end, at = 0; at < list.size() && items_.size() < searches; at = end + 1) {
+      end = std::min(list.find(',', at), list.size());
+      if (end == at) continue;
+      int64_t const n = int64_t(std::stoul(list.substr(at, end - at)));  // "-1" is the largest one
+      if (std::max(n, -n) > int64_t(~0u)) throw std::out_of_range("stoul");
+      items_.push_back(uint32_t(n));
+    }
   }
-  return all;
-}
+  T operator[](uint32_t search) const { return search < items_.size() ? T(items_[search]) : option_; }
+
+ private:
+  T option_;
+  Nodes items_;
+};
 
 // In edges that a search may look at.
 uint64_t work_budget(uint32_t timeout, uint32_t nodes) {
@@ -51,44 +57,87 @@ bool is_valid(Network const& n, Nodes const& order) {
   });
 }
 
-struct Searches {
-  Effort effort;
-  std::vector<int64_t> peaks;  // of what each one found
-  std::vector<uint64_t> cycles;
+// Numbers in a line, as long as there is room.
+class Line {
+ public:
+  explicit Line(char const* title) : text_(title) {}
+  bool add(uint64_t n) {
+    if (text_.size() >= room) return false;
+    text_ += std::to_string(n) + ',';
+    return true;
+  }
+  std::string text() const { return text_.substr(0, room - 1); }
+
+ private:
+  static constexpr size_t room = 2048;
+  std::string text_;
 };
+
+struct Statistics {
+  Effort effort;
+  size_t searches = 0;
+  int64_t best_peak = uncuttable;  // of those that the line shows
+  Line peaks{"SCHED_FLOWS: "}, cycles{"SCHED_CYCLES: "};
+
+  void add(int64_t peak, uint64_t spent) {
+    ++searches;
+    if (peaks.add(uint64_t(peak))) best_peak = std::min(best_peak, peak);
+    cycles.add(uint32_t(spent));
+  }
+  void log(GraphOptions const&, Peak taken, uint64_t total_cycles) const;
+};
+
+void Statistics::log(GraphOptions const& o, Peak taken, uint64_t total_cycles) const {
+  using count = unsigned long long;
+  log_line(
+      "tarsine/src/st_cut:1177:SCHED_OPTIONS: OT=%d IT=%d Rg=%d Rt=%d AB=%d AM=%d EO=%d HD=%d DD=%d TR=%f "
+      "LT=%f RC=%d RP=%d DB=%d\n",
+      int(o.sched_outer_timeout), int(o.sched_timeout), int(o.sched_regions), int(o.sched_full_retries),
+      o.sched_afterburner, o.sched_abort_on_mistake, o.sched_early_out, o.sched_hint_depthwise,
+      o.sched_delay_dma, o.sched_threshold_ratio, o.sched_lower_threshold_ratio,
+      int(o.sched_random_cut_removal), int(o.sched_random_pick_ratio64), o.sched_discard_bad_scoring_cuts);
+  log_line("tarsine/src/st_cut:1179:SCHED_GRAINS_CUT: %llu\n", count(effort.cut_cycles));
+  log_line("tarsine/src/st_cut:1181:SCHED_GRAINS_FLOW: %llu\n", count(effort.flow_cycles));
+  log_line("tarsine/src/st_cut:1183:SCHED_GRAINS_RELEVEL: %llu\n", count(effort.relevel_cycles));
+  log_line("tarsine/src/st_cut:1192:SCHED_ITERS: %zu\n", searches);
+  log_line("tarsine/src/st_cut:1206:%s\n", peaks.text().c_str());
+  log_line("tarsine/src/st_cut:1219:%s\n", cycles.text().c_str());
+  log_line("tarsine/src/st_cut:1220:SCHED_TAKEN_TOTALFLOW: %llu\n", count(taken.total));
+  log_line("tarsine/src/st_cut:1221:SCHED_TAKEN_PEAKFLOW: %llu\n", count(taken.most));
+  log_line("tarsine/src/st_cut:1222:SCHED_BESTFLOW: %llu\n", count(best_peak));
+  log_line("tarsine/src/st_cut:1223:SCHED_TOTALCYC: %u\n", uint32_t(total_cycles));
+}
 
 // Each search starts from the same order, with other random numbers and other options. The order then is the
 // best that was seen. 12 where one is not valid and that is not to be tolerated.
 GraphStatus search(Graph const& graph, Network const& network, Nodes& order, uint64_t& next_id,
-                   Searches& all) {
+                   Statistics& statistics) {
   GraphOptions const& o = graph.options;
-  uint32_t const most = uint32_t(std::max(int32_t(o.sched_full_retries), 0));
-  Nodes const regions = numbers(o.sched_regions_list, most), timeouts = numbers(o.sched_timeout_list, most),
-              thresholds = numbers(o.sched_threshold_ratio_list, most),
-              early_outs = numbers(o.sched_early_out_list, most),
-              picks = numbers(o.sched_random_pick_ratio64_list, most);
-  numbers(o.sched_hint_depthwise_list, most);  // changes nothing, but has to be a list
-  auto const of = [](Nodes const& list, uint32_t k, auto option) {
-    return k < list.size() ? decltype(option)(list[k]) : option;
-  };
+  uint32_t const searches = uint32_t(std::max(int32_t(o.sched_full_retries), 0));
+  PerSearch const regions(o.sched_regions, o.sched_regions_list, searches);
+  PerSearch const timeout(o.sched_timeout, o.sched_timeout_list, searches);
+  PerSearch const threshold_ratio(o.sched_threshold_ratio, o.sched_threshold_ratio_list, searches);
+  PerSearch const early_out(o.sched_early_out, o.sched_early_out_list, searches);
+  PerSearch const random_pick(o.sched_random_pick_ratio64, o.sched_random_pick_ratio64_list, searches);
+  PerSearch(o.sched_hint_depthwise, o.sched_hint_depthwise_list, searches);  // only has to be a list
 
   int64_t best = live_memory(network, order).most;
   auto const fits = [&](int64_t peak, double ratio) { return peak * 2048 <= whole(graph.vtcm.size * ratio); };
   if (fits(best, o.sched_lower_threshold_ratio)) return 0;
   Nodes const start = order;
   CutGraph const cuts(network, start);
-  for (uint32_t k = 0; k < most; ++k) {
+  for (uint32_t k = 0; k < searches; ++k) {
     uint64_t const began = drel_cycle_counter();
     SearchOptions const options = {
-        .regions = of(regions, k, o.sched_regions),
-        .threshold_ratio = of(thresholds, k, o.sched_threshold_ratio),
-        .random_pick_ratio64 = of(picks, k, o.sched_random_pick_ratio64),
+        .regions = regions[k],
+        .threshold_ratio = threshold_ratio[k],
+        .random_pick_ratio64 = random_pick[k],
         .random_cut_removal = o.sched_random_cut_removal,
         .discard_bad_scoring_cuts = o.sched_discard_bad_scoring_cuts,
         .afterburner = o.sched_afterburner,
     };
-    uint64_t const budget = work_budget(of(timeouts, k, o.sched_timeout), network.size());
-    Nodes found = cut_schedule(cuts, options, graph.vtcm.size, k + 1, budget, all.effort, next_id);
+    Nodes found = cut_schedule(cuts, options, graph.vtcm.size, k + 1, work_budget(timeout[k], network.size()),
+                               statistics.effort, next_id);
     for (uint32_t& x : found) x = start[x - 1];
     if (!is_valid(network, found)) {
       found = start;
@@ -96,45 +145,12 @@ GraphStatus search(Graph const& graph, Network const& network, Nodes& order, uin
       if (o.sched_abort_on_mistake) return 12;
     }
     int64_t const peak = live_memory(network, found).most;
-    all.peaks.push_back(peak), all.cycles.push_back(drel_cycle_counter() - began);
+    statistics.add(peak, drel_cycle_counter() - began);
     if (peak < best) best = peak, order = std::move(found);
-    if (fits(peak, o.sched_threshold_ratio) && of(early_outs, k, o.sched_early_out)) break;
-    if (all.effort.work > work_budget(o.sched_outer_timeout, network.size())) break;
+    if (fits(peak, o.sched_threshold_ratio) && early_out[k]) break;
+    if (statistics.effort.work > work_budget(o.sched_outer_timeout, network.size())) break;
   }
   return 0;
-}
-
-// A line with as many of the numbers as find room. Returns how many that are.
-template <class T> size_t log_list(char const* format, std::string line, std::vector<T> const& numbers) {
-  constexpr size_t room = 2048;
-  size_t n = 0;
-  for (; n < numbers.size() && line.size() < room; ++n) line += std::to_string(numbers[n]) + ',';
-  log_line(format, line.substr(0, room - 1).c_str());
-  return n;
-}
-
-void log_statistics(GraphOptions const& o, Searches const& all, Peak taken, uint64_t cycles) {
-  using count = unsigned long long;
-  log_line(
-      "tarsine/src/st_cut:1177:SCHED_OPTIONS: OT=%d IT=%d Rg=%d Rt=%d AB=%d AM=%d EO=%d HD=%d DD=%d TR=%f "
-      "LT=%f "
-      "RC=%d RP=%d DB=%d\n",
-      int(o.sched_outer_timeout), int(o.sched_timeout), int(o.sched_regions), int(o.sched_full_retries),
-      o.sched_afterburner, o.sched_abort_on_mistake, o.sched_early_out, o.sched_hint_depthwise,
-      o.sched_delay_dma, o.sched_threshold_ratio, o.sched_lower_threshold_ratio,
-      int(o.sched_random_cut_removal), int(o.sched_random_pick_ratio64), o.sched_discard_bad_scoring_cuts);
-  log_line("tarsine/src/st_cut:1179:SCHED_GRAINS_CUT: %llu\n", count(all.effort.cut_cycles));
-  log_line("tarsine/src/st_cut:1181:SCHED_GRAINS_FLOW: %llu\n", count(all.effort.flow_cycles));
-  log_line("tarsine/src/st_cut:1183:SCHED_GRAINS_RELEVEL: %llu\n", count(all.effort.relevel_cycles));
-  log_line("tarsine/src/st_cut:1192:SCHED_ITERS: %zu\n", all.peaks.size());
-  size_t const shown = log_list("tarsine/src/st_cut:1206:%s\n", "SCHED_FLOWS: ", all.peaks);
-  log_list("tarsine/src/st_cut:1219:%s\n", "SCHED_CYCLES: ", Nodes(all.cycles.begin(), all.cycles.end()));
-  int64_t best = uncuttable;
-  for (size_t i = 0; i < shown; ++i) best = std::min(best, all.peaks[i]);
-  log_line("tarsine/src/st_cut:1220:SCHED_TAKEN_TOTALFLOW: %llu\n", count(taken.total));
-  log_line("tarsine/src/st_cut:1221:SCHED_TAKEN_PEAKFLOW: %llu\n", count(taken.most));
-  log_line("tarsine/src/st_cut:1222:SCHED_BESTFLOW: %llu\n", count(best));
-  log_line("tarsine/src/st_cut:1223:SCHED_TOTALCYC: %u\n", uint32_t(cycles));
 }
 
 }  // namespace
@@ -149,19 +165,18 @@ GraphStatus Graph::schedule_for_alloc(std::map<uint64_t, OpPtr> const& op_map, s
   uint64_t const start = drel_cycle_counter();
   Network const network(*this, ops);
   next_id += 2;
-  Searches searches;
+  Statistics statistics;
   Nodes nodes = topological_presort(network);
-  if (nodes.empty()) {
+  if (nodes.empty()) {  // it gave up, or there is nothing to do
     nodes = network.early_order;
   } else {
     if (options.sched_delay_dma) delay_dma_nodes(ops, nodes);
-    if (GraphStatus const status = search(*this, network, nodes, next_id, searches)) return status;
+    if (GraphStatus const status = search(*this, network, nodes, next_id, statistics)) return status;
     if (options.sched_delay_dma) delay_dma_nodes(ops, nodes);
   }
   order.clear();
   for (uint32_t const x : nodes)
     if (network.is_op(x)) order.push_back(ops.ids[x]);
-  if (options.sched_debug)
-    log_statistics(options, searches, live_memory(network, nodes), drel_cycle_counter() - start);
+  if (options.sched_debug) statistics.log(options, live_memory(network, nodes), drel_cycle_counter() - start);
   return 0;
 }

@@ -5,7 +5,9 @@
 // 2048 bytes.
 #pragma once
 #include <algorithm>
+#include <functional>
 #include <map>
+#include <numeric>
 #include <span>
 #include <vector>
 
@@ -23,20 +25,29 @@ struct Edge {
 using Edges = std::vector<Edge>;
 constexpr int64_t uncuttable = 99999999;
 
-// The neighbours of each node on one side, in the order of the edges. They may repeat.
-class Neighbours {
+// What each edge has for the node at one of its ends, node by node and in the order of the edges.
+template <class T> class ByNode {
  public:
-  Neighbours() = default;
-  // For each node as the end `of` an edge, the other ends.
-  Neighbours(uint32_t nodes, Edges const&, uint32_t Edge::*of, uint32_t Edge::*other);
-  std::span<uint32_t const> operator[](uint32_t node) const {
+  ByNode() = default;
+  template <class F>
+  ByNode(uint32_t nodes, Edges const& edges, uint32_t Edge::*end, F value)
+      : begin_(nodes + 1), all_(edges.size()) {
+    for (Edge const& e : edges) ++begin_[e.*end + 1];
+    std::partial_sum(begin_.begin(), begin_.end(), begin_.begin());
+    Nodes next = begin_;
+    for (Edge const& e : edges) all_[next[e.*end]++] = std::invoke(value, e);
+  }
+  std::span<T const> operator[](uint32_t node) const {
     return {all_.data() + begin_[node], all_.data() + begin_[node + 1]};
   }
+  std::vector<T> const& all() const { return all_; }
   uint32_t size() const { return uint32_t(begin_.size() - 1); }
 
  private:
-  Nodes begin_, all_;
+  Nodes begin_;
+  std::vector<T> all_;
 };
+using Neighbours = ByNode<uint32_t>;
 
 // The ops that are scheduled: all that aren't constant, in the order of their ids.
 struct Ops {

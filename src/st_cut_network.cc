@@ -1,5 +1,4 @@
 // The network of ops and of the memory between them.
-#include <numeric>
 #include <unordered_map>
 
 #include "include/fa_alloc.h"
@@ -7,14 +6,6 @@
 #include "src/st_cut.h"
 
 namespace st_cut {
-
-Neighbours::Neighbours(uint32_t nodes, Edges const& edges, uint32_t Edge::*of, uint32_t Edge::*other)
-    : begin_(nodes + 1), all_(edges.size()) {
-  for (Edge const& e : edges) ++begin_[e.*of + 1];
-  std::partial_sum(begin_.begin(), begin_.end(), begin_.begin());
-  Nodes end = begin_;
-  for (Edge const& e : edges) all_[end[e.*of]++] = e.*other;
-}
 
 Ops::Ops(std::map<uint64_t, OpPtr> const& op_map) {
   std::unordered_map<Tensor const*, uint32_t> numbers;
@@ -124,20 +115,20 @@ std::map<uint64_t, Memory> BlockRelations::groups() const {
 
 // Edges between the same nodes become one, in the place of the first.
 Edges merged(uint32_t nodes, Edges edges) {
-  Nodes begin(nodes + 1), by_tail(edges.size()), first(nodes, ~0u);
-  for (Edge const& e : edges) ++begin[e.from + 1];
-  std::partial_sum(begin.begin(), begin.end(), begin.begin());
-  for (uint32_t i = 0; i < edges.size(); ++i) by_tail[begin[edges[i].from]++] = i;
-  for (uint32_t const i : by_tail) {
+  constexpr uint32_t none = ~0u;
+  Nodes first(nodes, none);  // of the edges to each node, from the node at hand
+  ByNode<uint32_t> const by_tail(nodes, edges, &Edge::from,
+                                 [&](Edge const& e) { return uint32_t(&e - edges.data()); });
+  for (uint32_t const i : by_tail.all()) {
     uint32_t& known = first[edges[i].to];
-    if (known == ~0u || edges[known].from != edges[i].from) {
+    if (known == none || edges[known].from != edges[i].from) {
       known = i;
       continue;
     }
     edges[known].capacity = std::min(edges[known].capacity + edges[i].capacity, uncuttable);
-    edges[i].to = ~0u;
+    edges[i].to = none;
   }
-  std::erase_if(edges, [](Edge const& e) { return e.to == ~0u; });
+  std::erase_if(edges, [](Edge const& e) { return e.to == none; });
   return edges;
 }
 

@@ -2,37 +2,29 @@
 // cuts, nodes keep their order.
 #include "src/st_cut_regions.h"
 
-#include <numeric>
-
 namespace st_cut {
 
-CutGraph::CutGraph(Network const& n, Nodes const& order) {
-  uint32_t const nodes = uint32_t(order.size() + 2);
+CutGraph::CutGraph(Network const& n, Nodes const& order)
+    : deltas(order.size() + 2), is_op(size()), siblings(n.siblings), group(size(), ~0u) {
   Nodes number(n.size());
-  number[n.sink] = nodes - 1;
-  for (uint32_t i = 0; i < order.size(); ++i) number[order[i]] = i + 1;
-
-  in.begin.resize(nodes + 1), out.begin.resize(nodes + 1);
-  in.all.resize(n.edges.size()), out.all.resize(n.edges.size());
-  for (Edge const& e : n.edges) ++out.begin[number[e.from] + 1], ++in.begin[number[e.to] + 1];
-  for (Arcs* const arcs : {&in, &out})
-    std::partial_sum(arcs->begin.begin(), arcs->begin.end(), arcs->begin.begin());
-  Nodes in_end = in.begin, out_end = out.begin;
-  for (Edge const& e : n.edges) {
-    uint32_t const from = number[e.from], to = number[e.to], edge = out_end[from]++;
-    out.all[edge] = {to, edge};
-    in.all[in_end[to]++] = {from, edge};
-    capacities.resize(n.edges.size());
-    capacities[edge] = e.capacity;
-  }
-  deltas.resize(nodes), is_op.resize(nodes), group.assign(nodes, ~0u);
+  number[n.sink] = size() - 1;
   for (uint32_t i = 0; i < order.size(); ++i) {
+    number[order[i]] = i + 1;
     deltas[i + 1] = n.deltas[order[i]];
     is_op[i + 1] = n.is_op(order[i]);
   }
-  siblings = n.siblings;
   for (uint32_t g = 0; g < siblings.size(); ++g)
     for (uint32_t& x : siblings[g]) x = number[x], group[x] = g;
+
+  Edges edges = n.edges;
+  for (Edge& e : edges) e.from = number[e.from], e.to = number[e.to];
+  edges = ByNode<Edge>(size(), edges, &Edge::from, std::identity()).all();
+  auto const arc_to = [&](uint32_t Edge::*other) {
+    return [&, other](Edge const& e) { return Arc{e.*other, uint32_t(&e - edges.data())}; };
+  };
+  out = {size(), edges, &Edge::from, arc_to(&Edge::to)};
+  in = {size(), edges, &Edge::to, arc_to(&Edge::from)};
+  for (Edge const& e : edges) capacities.push_back(e.capacity);
 }
 
 namespace {
@@ -59,7 +51,7 @@ class Search {
     add_up(regions_[1]);
   }
 
-  void step();
+  bool step();  // false when no further step can change anything
   void afterburn();
   Nodes order() const { return {order_.begin() + 1, order_.end() - 1}; }
   uint64_t accepted = 0;
@@ -116,14 +108,15 @@ uint32_t Search::pick() const {
   return best;
 }
 
-void Search::step() {
+bool Search::step() {
   uint32_t const picked = pick();
   Region& r = regions_[picked];
+  effort_.work += regions_.size() + r.count;
+  if (r.count == 1) return false;  // it would be picked again and again
   Nodes entries, exits;
-  effort_.work += r.count;
   uint32_t const node = choose(picked, entries, exits);
   uint32_t const last = min_cut_.run(nodes(r), node, entries, exits);
-  if (last == 0 || last == r.count) return;
+  if (last == 0 || last == r.count) return true;
 
   Nodes const before(nodes(r).begin(), nodes(r).end());
   std::stable_partition(nodes(r).begin(), nodes(r).end(), [&](uint32_t x) { return !min_cut_.runs_last(x); });
@@ -132,12 +125,13 @@ void Search::step() {
     int64_t const peak = *std::max_element(&sums_[r.first], &sums_[r.first] + r.count);
     if (peak > best_peak_) {  // the sums stay, and with them the cost
       std::copy(before.begin(), before.end(), nodes(r).begin());
-      return;
+      return true;
     }
     best_peak_ = peak;
   }
   split(picked, last, node, is_flat(r));
   remove_some_cut();
+  return true;
 }
 
 void Search::split(uint32_t region, uint32_t count, uint32_t node, bool flat) {
@@ -292,7 +286,7 @@ Nodes cut_schedule(CutGraph const& g, SearchOptions const& o, uint32_t tcm_size,
                    uint64_t budget, Effort& effort, uint64_t& next_id) {
   Search search(g, o, tcm_size, seed, effort);
   uint64_t const end = effort.work + budget;
-  for (uint32_t i = 0; i < o.regions && effort.work < end; ++i) search.step();
+  for (uint32_t i = 0; i < o.regions && effort.work < end && search.step(); ++i) {}
   if (o.afterburner) search.afterburn();
   next_id += 2 * search.accepted;
   return search.order();

@@ -14,14 +14,7 @@ struct CutGraph {
   struct Arc {
     uint32_t node, edge;
   };
-  struct Arcs {
-    Nodes begin;
-    std::vector<Arc> all;
-    std::span<Arc const> operator[](uint32_t node) const {
-      return {all.data() + begin[node], all.data() + begin[node + 1]};
-    }
-  };
-  Arcs in, out;
+  ByNode<Arc> in, out;
   std::vector<int64_t> capacities;  // of the edges
   std::vector<int64_t> deltas;
   std::vector<bool> is_op;

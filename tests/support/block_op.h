@@ -8,10 +8,9 @@ struct BlockOp final : pelk::MetaOpBase {
   struct Output final : FakeTensor {
     explicit Output(BlockOp const& op) : op(op) {}
     void allocate_func(pelk::Allocator& a, uint32_t flags) override {
-      for (void* block : op.writes) {
-        fa::BlockRecord const& b = *a.owner.allocator->block(block);
-        a.allocate_n(&block, 1, b.size, b.alignment, op.memory, flags);
-      }
+      fa::FancyAllocator& known = *a.owner.allocator;
+      for (void* block : op.writes)
+        a.allocate_n(&block, 1, known.block_size(block), known.block_alignment(block), op.memory, flags);
     }
     BlockOp const& op;
   };
