@@ -110,8 +110,7 @@ void Statistics::log(GraphOptions const& o, Peak taken, uint64_t total_cycles) c
 
 // Each search starts from the same order, with other random numbers and other options. The order then is the
 // best that was seen. 12 where one is not valid and that is not to be tolerated.
-GraphStatus search(Graph const& graph, Network const& network, Nodes& order, uint64_t& next_id,
-                   Statistics& statistics) {
+GraphStatus search(Graph const& graph, Network const& network, Nodes& order, Statistics& statistics) {
   GraphOptions const& o = graph.options;
   uint32_t const searches = uint32_t(std::max(int32_t(o.sched_full_retries), 0));
   PerSearch const regions(o.sched_regions, o.sched_regions_list, searches);
@@ -129,15 +128,16 @@ GraphStatus search(Graph const& graph, Network const& network, Nodes& order, uin
   for (uint32_t k = 0; k < searches; ++k) {
     uint64_t const began = drel_cycle_counter();
     SearchOptions const options = {
-        .regions = regions[k],
-        .threshold_ratio = threshold_ratio[k],
+        .seed = k + 1,
+        .cuts = regions[k],
+        .budget = work_budget(timeout[k], network.size()),
+        .limit = whole(graph.vtcm.size * threshold_ratio[k]) / 2048,
         .random_pick_ratio64 = random_pick[k],
         .random_cut_removal = o.sched_random_cut_removal,
         .discard_bad_scoring_cuts = o.sched_discard_bad_scoring_cuts,
         .afterburner = o.sched_afterburner,
     };
-    Nodes found = cut_schedule(cuts, options, graph.vtcm.size, k + 1, work_budget(timeout[k], network.size()),
-                               statistics.effort, next_id);
+    Nodes found = cut_schedule(cuts, options, statistics.effort);
     for (uint32_t& x : found) x = start[x - 1];
     if (!is_valid(network, found)) {
       found = start;
@@ -164,14 +164,16 @@ GraphStatus Graph::schedule_for_alloc(std::map<uint64_t, OpPtr> const& op_map, s
 
   uint64_t const start = drel_cycle_counter();
   Network const network(*this, ops);
-  next_id += 2;
+  next_id += 2;  // a source and a sink, here and for every cut
   Statistics statistics;
   Nodes nodes = topological_presort(network);
   if (nodes.empty()) {  // it gave up, or there is nothing to do
     nodes = network.early_order;
   } else {
     if (options.sched_delay_dma) delay_dma_nodes(ops, nodes);
-    if (GraphStatus const status = search(*this, network, nodes, next_id, statistics)) return status;
+    GraphStatus const status = search(*this, network, nodes, statistics);
+    next_id += 2 * statistics.effort.cuts;
+    if (failed(status)) return status;
     if (options.sched_delay_dma) delay_dma_nodes(ops, nodes);
   }
   order.clear();

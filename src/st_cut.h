@@ -56,7 +56,8 @@ struct Ops {
 
   std::vector<Op const*> ops;
   std::vector<uint64_t> ids;
-  std::vector<Tensor const*> tensors;  // what they write
+  std::vector<Tensor const*> tensors;  // what they write, op by op
+  Nodes first_tensor;                  // of each op, and the end
   Nodes writers;                       // of each tensor
   Edges reads;                         // from tensors to ops
 };

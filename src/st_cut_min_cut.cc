@@ -12,10 +12,10 @@
 namespace st_cut {
 
 // False where a node would have to run both first and last.
-bool MinCut::mark(std::span<uint32_t const> region, uint32_t node, Nodes const& entries, Nodes const& exits) {
+bool MinCut::mark(std::span<uint32_t const> region, CutPoint const& point) {
   for (uint32_t const x : region) side_[x] = open;
-  side_[node] = first;
-  for (uint32_t const x : entries) side_[x] = first;
+  side_[point.node] = first;
+  for (uint32_t const x : point.entries) side_[x] = first;
   for (size_t i = region.size(); i--;)
     if (side_[region[i]] == first)
       for (CutGraph::Arc const a : graph_.in[region[i]])
@@ -25,8 +25,8 @@ bool MinCut::mark(std::span<uint32_t const> region, uint32_t node, Nodes const& 
     possible &= side_[x] != first;
     if (side_[x]) side_[x] = last;
   };
-  for (uint32_t const x : exits) mark_last(x);
-  for (CutGraph::Arc const a : graph_.out[node]) mark_last(a.node);
+  for (uint32_t const x : point.exits) mark_last(x);
+  for (CutGraph::Arc const a : graph_.out[point.node]) mark_last(a.node);
   for (uint32_t const x : region)
     if (side_[x] == last)
       for (CutGraph::Arc const a : graph_.out[x]) mark_last(a.node);
@@ -110,12 +110,11 @@ void MinCut::push_from(uint32_t x) {
   effort_.work += graph_.out[x].size() + graph_.in[x].size();
 }
 
-uint32_t MinCut::run(std::span<uint32_t const> region, uint32_t node, Nodes const& entries,
-                     Nodes const& exits) {
+uint32_t MinCut::run(std::span<uint32_t const> region, CutPoint const& point) {
   Stopwatch const time(effort_.cut_cycles);
   for (uint32_t const x : region_) side_[x] = outside;
   region_.assign(region.begin(), region.end());
-  if (!mark(region, node, entries, exits)) mark(region, node, {}, {});
+  if (!mark(region, point)) mark(region, {point.node, {}, {}});
   prepare(region);
   while (relabel()) push();
   for (uint32_t const x : open_) side_[x] = last, distance_[x] = closed;

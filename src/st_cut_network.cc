@@ -11,12 +11,14 @@ Ops::Ops(std::map<uint64_t, OpPtr> const& op_map) {
   std::unordered_map<Tensor const*, uint32_t> numbers;
   for (auto const& [id, op] : op_map) {
     if (op->is_const()) continue;
+    first_tensor.push_back(uint32_t(tensors.size()));
     for (uint32_t i = 0; i < op->num_inputs_outputs().outputs; ++i) {
       tensors.push_back(op->get_input_output(i, false)), writers.push_back(size());
       numbers[tensors.back()] = uint32_t(tensors.size() - 1);
     }
     ops.push_back(op.get()), ids.push_back(id);
   }
+  first_tensor.push_back(uint32_t(tensors.size()));
   Nodes last_reader(tensors.size(), size());
   for (uint32_t reader = 0; reader < size(); ++reader)
     for (uint32_t i = 0; i < ops[reader]->num_inputs_outputs().inputs; ++i)
@@ -147,11 +149,8 @@ Network::Network(Graph& graph, Ops const& ops) : source(ops.size()), sink(source
   early_order = layered_sort(before, after);
 
   BlockRelations blocks(graph, ops, readers);
-  Nodes first_tensor(source + 1);
-  for (uint32_t const w : ops.writers) ++first_tensor[w + 1];
-  std::partial_sum(first_tensor.begin(), first_tensor.end(), first_tensor.begin());
   for (uint32_t const x : early_order)
-    for (uint32_t t = first_tensor[x]; t < first_tensor[x + 1]; ++t) blocks.add(t);
+    for (uint32_t t = ops.first_tensor[x]; t < ops.first_tensor[x + 1]; ++t) blocks.add(t);
 
   for (uint32_t x = 0; x < source; ++x)
     if (before[x].empty()) edges.push_back({source, x});

@@ -31,19 +31,18 @@ namespace {
 
 class Search {
  public:
-  Search(CutGraph const& g, SearchOptions const& o, uint32_t tcm_size, uint32_t seed, Effort& e)
+  Search(CutGraph const& g, SearchOptions const& o, Effort& e)
       : graph_(g),
         options_(o),
         effort_(e),
-        random_(seed),
+        random_(o.seed),
         min_cut_(g, e),
         order_(g.size()),
         place_(g.size()),
         sums_(g.size()),
         depth_(g.size()),
         height_(g.size()),
-        excluded_(g.size()),
-        limit_(whole(tcm_size * o.threshold_ratio) / 2048) {
+        excluded_(g.size()) {
     std::iota(order_.begin(), order_.end(), 0);
     std::iota(place_.begin(), place_.end(), 0);
     uint32_t const nodes = g.size() - 2;
@@ -54,7 +53,6 @@ class Search {
   bool step();  // false when no further step can change anything
   void afterburn();
   Nodes order() const { return {order_.begin() + 1, order_.end() - 1}; }
-  uint64_t accepted = 0;
 
  private:
   // A stretch of the order that no cut has divided yet. They form a list in a vector: the first one is 1, and
@@ -72,7 +70,7 @@ class Search {
   void add_up(Region&);
   uint32_t pick() const;
   void measure_depth(Region const&);
-  uint32_t choose(uint32_t region, Nodes& entries, Nodes& exits);
+  CutPoint choose(uint32_t region);
   uint32_t best_node(Region const&);
   uint32_t random_node(Region const& r) { return order_[r.first + random_() % r.count]; }
   bool is_flat(Region const&);
@@ -89,7 +87,6 @@ class Search {
   Nodes depth_, height_;        // longest ways from the start and to the end of a region, plus 2
   std::vector<bool> excluded_;  // nodes at which a cut was tried
   std::vector<Region> regions_;
-  int64_t const limit_;
   int64_t best_peak_ = uncuttable;
 };
 
@@ -97,7 +94,7 @@ void Search::add_up(Region& r) {
   r.cost = 0;
   for (uint32_t i = r.first; i < r.first + r.count; ++i) {
     sums_[i] = sums_[i - 1] + graph_.deltas[order_[i]];
-    r.cost += sums_[i] > limit_ ? 4 * sums_[i] : sums_[i];
+    r.cost += sums_[i] > options_.limit ? 4 * sums_[i] : sums_[i];
   }
 }
 
@@ -113,9 +110,8 @@ bool Search::step() {
   Region& r = regions_[picked];
   effort_.work += regions_.size() + r.count;
   if (r.count == 1) return false;  // it would be picked again and again
-  Nodes entries, exits;
-  uint32_t const node = choose(picked, entries, exits);
-  uint32_t const last = min_cut_.run(nodes(r), node, entries, exits);
+  CutPoint const point = choose(picked);
+  uint32_t const last = min_cut_.run(nodes(r), point);
   if (last == 0 || last == r.count) return true;
 
   Nodes const before(nodes(r).begin(), nodes(r).end());
@@ -129,7 +125,7 @@ bool Search::step() {
     }
     best_peak_ = peak;
   }
-  split(picked, last, node, is_flat(r));
+  split(picked, last, point.node, is_flat(r));
   remove_some_cut();
   return true;
 }
@@ -144,7 +140,7 @@ void Search::split(uint32_t region, uint32_t count, uint32_t node, bool flat) {
   r.next = made;
   add_up(r), add_up(regions_[made]);
   regions_[region] = r;
-  ++accepted;
+  ++effort_.cuts;
 }
 
 void Search::remove_some_cut() {
@@ -197,7 +193,7 @@ uint32_t Search::best_node(Region const& r) {
 }
 
 // Siblings are divided with the region: those in front of the chosen one are entries, the others exits.
-uint32_t Search::choose(uint32_t region, Nodes& entries, Nodes& exits) {
+CutPoint Search::choose(uint32_t region) {
   Region const& r = regions_[region];
   Region const& newer = regions_[std::max(region, r.next)];
   auto const group_of = [&](uint32_t x) -> std::span<uint32_t const> {
@@ -225,11 +221,12 @@ uint32_t Search::choose(uint32_t region, Nodes& entries, Nodes& exits) {
   } else if (!list.empty()) {
     node = list[list.size() / 2];
   }
+  CutPoint point;
   if (auto const at = std::find(list.begin(), list.end(), node); at != list.end())
-    entries.assign(list.begin(), at), exits.assign(at + 1, list.end());
-  if (excluded_[node]) node = random_node(r);
-  excluded_[node] = true;
-  return node;
+    point.entries.assign(list.begin(), at), point.exits.assign(at + 1, list.end());
+  point.node = excluded_[node] ? random_node(r) : node;
+  excluded_[point.node] = true;
+  return point;
 }
 
 // Whether the cut crosses the region evenly, from its start to its end, rather than at one depth.
@@ -282,13 +279,12 @@ void Search::afterburn() {
 
 }  // namespace
 
-Nodes cut_schedule(CutGraph const& g, SearchOptions const& o, uint32_t tcm_size, uint32_t seed,
-                   uint64_t budget, Effort& effort, uint64_t& next_id) {
-  Search search(g, o, tcm_size, seed, effort);
-  uint64_t const end = effort.work + budget;
-  for (uint32_t i = 0; i < o.regions && effort.work < end && search.step(); ++i) {}
+Nodes cut_schedule(CutGraph const& g, SearchOptions const& o, Effort& effort) {
+  Search search(g, o, effort);
+  uint64_t const end = effort.work + o.budget;
+  for (uint32_t i = 0; i < o.cuts && effort.work < end; ++i)
+    if (!search.step()) break;
   if (o.afterburner) search.afterburn();
-  next_id += 2 * search.accepted;
   return search.order();
 }
 

@@ -22,9 +22,9 @@ struct CutGraph {
   Nodes group;  // of each node, among the siblings; ~0 for none
 };
 
-// What a search spent, in edges looked at and in processor cycles.
+// What the searches have made and spent, in edges looked at and in processor cycles.
 struct Effort {
-  uint64_t work = 0, cut_cycles = 0, flow_cycles = 0, relevel_cycles = 0;
+  uint64_t cuts = 0, work = 0, cut_cycles = 0, flow_cycles = 0, relevel_cycles = 0;
 };
 
 // Adds the cycles of its life to a sum.
@@ -36,6 +36,12 @@ class Stopwatch {
  private:
   uint64_t& sum_;
   uint64_t const start_ = drel_cycle_counter();
+};
+
+// `node` and `entries` run before the cut, the successors of `node` and `exits` behind it.
+struct CutPoint {
+  uint32_t node;
+  Nodes entries, exits;
 };
 
 // Divides regions, which are nodes that follow each other in an order.
@@ -50,19 +56,18 @@ class MinCut {
         distance_(g.size(), closed),
         residual_(g.capacities) {}
 
-  // The fewest nodes that can run last with the least live memory before them. `node` and `entries` run
-  // before the cut, the successors of `node` and `exits` behind it; where that is impossible, the lists are
-  // left out. Returns how many run last.
-  uint32_t run(std::span<uint32_t const> region, uint32_t node, Nodes const& entries, Nodes const& exits);
+  // The fewest nodes that can run last with the least live memory before them. Where the point can't be met,
+  // its lists are left out. Returns how many run last.
+  uint32_t run(std::span<uint32_t const> region, CutPoint const&);
   // Of a node of the region that was divided last.
   bool runs_last(uint32_t x) const { return side_[x] == last; }
 
  private:
   enum Side : uint8_t { outside, open, first, last };
-
+  // With room between them, so that none of these is one step from another or from a real distance.
   enum Distance : uint32_t { unreached = 0, nearest = 2, closed = ~0u - 1 };
 
-  bool mark(std::span<uint32_t const> region, uint32_t node, Nodes const& entries, Nodes const& exits);
+  bool mark(std::span<uint32_t const> region, CutPoint const&);
   void prepare(std::span<uint32_t const> region);
   bool relabel();
   void push();
@@ -78,10 +83,11 @@ class MinCut {
 };
 
 struct SearchOptions {
-  uint32_t regions;  // how many cuts to try
-  double threshold_ratio;
-  uint32_t random_pick_ratio64;
-  uint32_t random_cut_removal;
+  uint32_t seed;
+  uint32_t cuts;    // to be tried
+  uint64_t budget;  // of work
+  int64_t limit;    // Where more memory is live, it counts four times.
+  uint32_t random_pick_ratio64, random_cut_removal;
   bool discard_bad_scoring_cuts, afterburner;
 };
 
@@ -100,8 +106,7 @@ class Random {
   alignas(int32_t) char state_[128];
 };
 
-// Tries so many cuts and returns the order that they lead to. Each one takes two ids.
-Nodes cut_schedule(CutGraph const&, SearchOptions const&, uint32_t tcm_size, uint32_t seed, uint64_t budget,
-                   Effort&, uint64_t& next_id);
+// The order to which the cuts lead.
+Nodes cut_schedule(CutGraph const&, SearchOptions const&, Effort&);
 
 }  // namespace st_cut

@@ -1,6 +1,5 @@
 // Siblings are ops of one class that stem from one node of the client's graph: the same work on other parts
-// of the same data. A good cut takes them in their order, and none of them twice.
-#include <numeric>
+// of the same data. They are put into an order in which a cut may divide them.
 #include <typeinfo>
 
 #include "src/st_cut.h"
@@ -16,7 +15,8 @@ uint32_t group_key(Op const& op, uint64_t id) {
   return h + uint32_t(id & 0xFFFF) * 0x4C957F2D + 0xF767814F;
 }
 
-// One group on its way into order: next come those who read most of what the ones before them read.
+// Puts a group into order. Next come those who read most of what the ones before them read, and of these, as
+// they stand, whoever reads the least besides.
 class Arrangement {
  public:
   Arrangement(Nodes members, Neighbours const& inputs) : members_(std::move(members)) {
@@ -100,7 +100,7 @@ std::vector<Nodes> sibling_groups(Ops const& ops, Edges const& dependencies, Nei
     for (uint32_t const x : group) {
       int64_t score = 0;
       for (uint32_t const p : inputs[x]) score = std::max(score, rank[p]);
-      if (alike[neighbour_keys[x]] < n / 4) score += n / 2 > score ? -1 : 1;  // the ends are special
+      if (alike[neighbour_keys[x]] < n / 4) score += n / 2 > score ? -1 : 1;  // few are like it: at the ends
       scored.push_back({score, x});
     }
     std::stable_sort(scored.begin(), scored.end(),
