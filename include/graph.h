@@ -207,8 +207,11 @@ class Graph final : public TarsineNNGraph {
   // ---- Preparation, in parts of its own
 
   GraphStatus prepare() override;
+  // The ids of all ops that aren't constant, in an order in which little fast memory is live at once. The
+  // scheduler numbers nodes of its own from next_id on. 12 where it found a bad order and is told not to
+  // tolerate that.
   GraphStatus schedule_for_alloc(std::map<uint64_t, OpPtr> const&, std::vector<uint64_t>& order,
-                                 uint64_t& work);
+                                 uint64_t& next_id);
   GraphStatus check_op_tcm_size();
   GraphStatus insert_spill_fill();
   // Only makes the ops. Throws where a tensor cannot be copied.
