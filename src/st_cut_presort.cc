@@ -105,19 +105,15 @@ void Presort::pass() {
     }
     leaving.push_back(i);
   }
-  bool chosen = waiting_.empty();
-  uint32_t const best = chosen ? 0 : waiting_.begin()->place;
-  auto const place_best = [&] {
-    waiting_.erase(waiting_.begin());
-    place(frontier_[best]);
-    take(best);
-    chosen = true;
-  };
+  uint32_t chosen = ~0u;
+  if (!waiting_.empty()) {
+    chosen = waiting_.extract(waiting_.begin()).value().place;
+    leaving.insert(std::upper_bound(leaving.begin(), leaving.end(), chosen), chosen);
+  }
   for (size_t k = leaving.size(); k--;) {
-    if (!chosen && leaving[k] < best) place_best();
+    if (leaving[k] == chosen) place(frontier_[chosen]);
     take(leaving[k]);
   }
-  if (!chosen) place_best();
 }
 
 }  // namespace
