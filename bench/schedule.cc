@@ -1,6 +1,6 @@
 // The scheduler on convolutions in slices, which never fit: 256 slices to a layer, each of which reads three
-// of the layer before, and every fifth layer also reads the last but four. Time should grow little faster
-// than the number of ops.
+// of the layer before. Every fifth layer also reads the one five layers before it. The time for each op
+// should stay nearly the same.
 #include <benchmark/benchmark.h>
 
 #include "include/graph.h"

@@ -23,7 +23,7 @@ struct Edge {
   int64_t capacity = 0;
 };
 using Edges = std::vector<Edge>;
-constexpr int64_t uncuttable = 99999999;
+constexpr int64_t uncuttable = 99999999;  // no capacity grows beyond it
 
 // What each edge has for the node at one of its ends, node by node and in the order of the edges.
 template <class T> class ByNode {
