@@ -1,5 +1,6 @@
 #include "kernels/dwconv.h"
 
+#include "kernels/crouton_to_2x2.h"
 #include "tests/support/images.h"
 
 using namespace kernels;
@@ -89,6 +90,19 @@ TEST(Dwconv, KeepsLargeSumsAndReadsNothingOutside) {
   EXPECT_EQ(code({0, 0, 0, 0}), 0);
   EXPECT_EQ(code({0, 0, 0, 1}), 96);
   EXPECT_EQ(code({0, 1, 0, 1}), 64) << "a row below the image counts as 0";
+}
+
+TEST(Dwconv, CroutonsBecomeMixed) {
+  for (int i = 0; i < 300; ++i) {
+    bool const tall = up_to(1);
+    coords const size = {1 + up_to(1), 1 + up_to(20), 1 + up_to(40), 1 + up_to(70)};
+    image const in(tall ? &tall_8 : &wide_8, 1, size, {0, up_to(9), up_to(9), 0});
+    image const out(tall ? &tall_2x2 : &wide_2x2, 1, {size[0], size[1] + up_to(2), size[2], size[3]},
+                    {0, up_to(1), up_to(1), 0});
+    crouton_to_2x2(out.elements, in.elements);
+    each_coords(size,
+                [&](coords c) { ASSERT_EQ(*out.elements.at<uint8_t>(c), *in.elements.at<uint8_t>(c)); });
+  }
 }
 
 }  // namespace

@@ -1,0 +1,11 @@
+// Croutons whose vectors hold a group of 2 x 2 pixels, channel by channel.
+#pragma once
+#include "kernels/blocks.h"
+
+namespace kernels {
+
+// As much of `out` as `in` has, from plain croutons of 8 bits into those that mix the pixels of blocks of the
+// same extents. What else a group at the edge of the image holds may change.
+void crouton_to_2x2(view const& out, view const& in);
+
+}  // namespace kernels
