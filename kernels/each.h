@@ -18,9 +18,10 @@ struct brick {
   size_t begin, count;  // what is computed: whole rows, so padding beside them too
 };
 
-template <class F> void each_brick(view const& out, F visit) {
-  bool const flat = out.order.flat(), by_rows = out.order.mixed_rows == 1;
-  brick b = {out.order, {1, 1, 1, 1}, {}, {}, {}, 0, 0};
+// `order` is that of the output, or without its interleaving.
+template <class F> void each_brick(view const& out, layout const& order, F visit) {
+  bool const flat = out.order.flat(), by_rows = order.mixed_rows == 1;
+  brick b = {order, {1, 1, 1, 1}, {}, {}, {}, 0, 0};
   for (int i = 1; i < 4 && !flat; ++i) b.extent[i] = 1u << out.order.bits[i];
   if (flat) {
     b.extent[3] = std::clamp(out.size[3], 1u, brick::most), b.extent[2] = brick::most / b.extent[3];
@@ -49,6 +50,9 @@ class operand {
   operand(view const& v) : v_(v) {
     for (int i = 0; i < 3; ++i) by_channel_ &= v.every[i] == 0 || v.size[i] == 1;
   }
+
+  // Interleaving elements of another size is slow.
+  bool suits(layout const& order) const { return by_channel_ || v_.order.bytes == order.bytes; }
 
   // The brick's elements, in its order, from b.begin on.
   void const* read(brick const& b) {
@@ -110,7 +114,10 @@ template <class T> struct operand_of : operand {
 
 template <class F, class To, class... From>
 void compute(view const& out, F const& f, To&& to, From&&... from) {
-  each_brick(out, [&](brick const& b) {
+  layout order = out.order;
+  if (order.mixed_cols > 1 && !(from.suits(order) && ...))
+    order = crouton(order.bytes, 1u << order.bits[1], 1u << order.bits[2]);
+  each_brick(out, order, [&](brick const& b) {
     run(f, b.count, to.write(b), from.read(b)...);
     to.written(b);
   });
