@@ -45,7 +45,7 @@ struct image {
     for (size_t at = 0; at == 0 || (order && at < total); at += 2048) blocks.push_back(start + at);
     elements = order ? kernels::blocked(blocks.data(), *order, size, padded, front)
                      : kernels::flat(blocks.data(), bytes, size);
-    for (char& c : storage) c = char(random_number());
+    for (size_t i = 0; i < total; ++i) start[i] = char(random_number());  // as many, wherever it lies
   }
   image(image const&) = delete;
 };
