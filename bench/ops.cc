@@ -36,6 +36,7 @@ template <class Out, class In> void measure(std::string const& name, char const*
       DType const type = pelk::tensor_kind<Out>.dtype;
       OpPtr const made = t.make_op(op, in, {{4, type, {size[0], size[1], size[2], size[3]}, 100, scale}});
       if (!made) return state.SkipWithError("no implementation");
+      t.run(*made);  // the first run also pays for new memory
       for (auto _ : state) t.run(*made);
       Tensor const& out = *made->get_input_output(0, false);
       bytes_moved(state, in[0]->total_storage_bytes(), out.total_storage_bytes());
