@@ -249,6 +249,7 @@ class Graph final : public TarsineNNGraph {
   void request_yield() { run.flags.fetch_or(pelk::RunState::yield_requested); }
   static int request_yield_callback(unsigned, void* graph);
   uint64_t perfinfo() const;
+  uint64_t last_count() const { return last_run_.counter; }  // how far it went in the last run
   // The op behind an address in a trace record, or behind its own; null where it is unknown.
   Op* locate_op(void const*) const;
   bool is_spill_fill_compression_enabled() const { return aperture_open; }

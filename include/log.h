@@ -12,7 +12,7 @@
   va_start(values, text);
   flockfile(stdout);
   std::vprintf(text, values);
-  if (!ends) putchar_unlocked('\n');
+  if (!ends) std::putchar('\n');
   funlockfile(stdout);
   va_end(values);
 }

@@ -319,9 +319,9 @@ std::unique_ptr<Tensor> tensor_generator_scalar(OutputDef const&, void const* da
 template <class T> bool is_exactly(Tensor const* t) { return t && typeid(*t) == typeid(T); }
 inline bool is_tensor(Tensor const* t) { return t != nullptr; }
 
-template <class T> constexpr TensorKind tensor_kind;
+template <class T> inline constexpr TensorKind tensor_kind;
 template <class Tdef>
-constexpr TensorKind tensor_kind<ConcreteTensor<Tdef>> = {
+inline constexpr TensorKind tensor_kind<ConcreteTensor<Tdef>> = {
     &Tdef::def, Tdef::def.dtype, is_exactly<ConcreteTensor<Tdef>>,
     tensor_generator_lookup<ConcreteTensor<Tdef>>::make};
 template <>

@@ -19,8 +19,9 @@ struct machine {
 void configure(machine const&);
 machine configuration();
 
-// The next call of this function returns `result` and does nothing else (an allocation returns null).
-void fail_once(std::string const& function, int result);
+// A call of this function, the next one or one after it, returns `result` and does nothing else (an
+// allocation returns null).
+void fail_once(std::string const& function, int result, uint32_t calls_before = 0);
 // What the platform's functions ask before they do anything: the result to fail with, if they are to fail.
 std::optional<int> failure_of(char const* function);
 
