@@ -44,9 +44,6 @@ constexpr uint32_t chunk = 64, chunks = image_row / chunk;  // bytes of an image
 constexpr uint32_t per_gain = 8;                            // bytes from one gain to the next
 constexpr int two = 32768;                                  // as a gain
 
-// Something for each byte of a chunk: for the even ones, and for the odd ones.
-template <class T> using Pair = std::array<T, 2>;
-
 // A row of the plane, spread to the bytes of an image row. From here on gains are less 2, which fits signed
 // lanes.
 class Line {
@@ -61,7 +58,7 @@ class Line {
     // The first gain belongs to the byte in the middle of its 8.
     constexpr i16x32 left = {0, 0, 1, 1, 1, 1, 2, 2, 2, 2, 3, 3, 3, 3, 4, 4,
                              4, 4, 5, 5, 5, 5, 6, 6, 6, 6, 7, 7, 7, 7, 8, 8};
-    i16x32 const gains = load<i16x32>(gains_ + i * chunk / per_gain) - int16_t(two);
+    i16x32 const gains = i16x32(load<u16x32>(gains_ + i * chunk / per_gain) - uint16_t(two));
     return {__builtin_shuffle(gains, left), __builtin_shuffle(gains, left + 1)};
   }
 
@@ -70,16 +67,8 @@ class Line {
   uint16_t gains_[room];
 };
 
-// How far each byte is from the gain on its left, in 16ths.
-Pair<i16x32> parts_of(gain_pattern const& pattern) {
-  Pair<i16x32> parts;
-  for (uint32_t i = 0; i < chunk; ++i)
-    parts[i % 2][i / 2] = ((i + per_gain / 2) % per_gain / pattern.together * 2 + 1) * pattern.together;
-  return parts;
-}
-
 // code * gain, around the code that stays.
-u16x32 scaled(u16x32 code, i16x32 gain, i16x32 center) {
+u16x32 scaled(u16x32 code, i16x32 gain, int16_t center) {
   i16x32 const twice = (i16x32(code) - center) * 2, x = center + twice + mul_fractions(twice, gain);
   i16x32 const positive = x > 0 ? x : i16x32{};
   return u16x32(positive <= 255 ? positive : i16x32{} + 255);
@@ -87,41 +76,47 @@ u16x32 scaled(u16x32 code, i16x32 gain, i16x32 center) {
 
 }  // namespace
 
-void apply_gains(gain_pattern const& pattern, uint8_t* to, uint8_t const* from, gain_t const* plane,
-                 uint32_t first, uint32_t last) {
-  Pair<i16x32> const parts = parts_of(pattern);
-  i16x32 const center = i16x32{} + pattern.center;
-  i16x32 const least = i16x32{} + int16_t(pattern.least - two);
+template <gain_pattern P>
+void apply_gains(uint8_t* to, uint8_t const* from, gain_t const* plane, uint32_t first, uint32_t last) {
+  constexpr int kinds = 2 / P.together;  // of gains in a chunk: for even and odd bytes, or one for both
+  i16x32 parts[2];                       // how far each byte is from the gain on its left, in 16ths
+  for (uint32_t i = 0; i < chunk; ++i)
+    parts[i % 2][i / 2] = ((i + per_gain / 2) % per_gain / P.together * 2 + 1) * P.together;
+  constexpr int16_t least = P.least - two;
 
-  std::array<Pair<i16x32>, chunks> above;
-  std::array<Pair<Between>, chunks> between;
+  std::array<std::array<i16x32, kinds>, chunks> above;
+  std::array<std::array<Between, kinds>, chunks> between;
   for (uint32_t row = first; row <= last; ++row) {
     Line const line(plane, row);
     for (uint32_t i = 0; i < chunks; ++i)
-      for (int odd = 0; odd < 2; ++odd) {
-        i16x32 const below = line[i].at(parts[odd]);
-        between[i][odd] = Between(std::exchange(above[i][odd], below), below);
+      for (int k = 0; k < kinds; ++k) {
+        i16x32 const below = line[i].at(parts[k]);
+        between[i][k] = Between(std::exchange(above[i][k], below), below);
       }
     if (row == first) continue;
-    for (uint32_t k = 0; k < pattern.per_gain; ++k) {
-      uint32_t const y = (row - 1) * pattern.per_gain + k - pattern.per_gain / 2;
-      if (y >= pattern.rows) continue;
-      int16_t const below = (2 * k + 1) * per_gain / pattern.per_gain;
+    for (uint32_t step = 0; step < P.per_gain; ++step) {
+      uint32_t const y = (row - 1) * P.per_gain + step - P.per_gain / 2;
+      if (y >= P.rows) continue;
+      int16_t const below = (2 * step + 1) * per_gain / P.per_gain;
       i16x32 const part = i16x32{} + below;
-      size_t const start = pattern.start + size_t(y) * image_row;
+      size_t const start = P.start + size_t(y) * image_row;
       auto const one_chunk = [&](uint32_t i, size_t bytes) {
-        auto const half = [&](int odd, u16x32 codes) {
-          i16x32 const gain = between[i][odd].at(part);
-          return scaled(codes, gain > least ? gain : least, center);
+        auto const gain = [&](int k) {
+          i16x32 const g = between[i][k].at(part);
+          return g > least ? g : i16x32{} + least;
         };
         u16x32 const codes = load<u16x32>(from + start + i * chunk);
-        u16x32 const out = half(0, codes & 255) | half(1, codes >> 8) << 8;
+        u16x32 const even = scaled(codes & 255, gain(0), P.center);
+        u16x32 const odd = scaled(codes >> 8, gain(kinds - 1), P.center), out = even | odd << 8;
         std::memcpy(to + start + i * chunk, &out, bytes);
       };
       for (uint32_t i = 0; i < chunks - 1; ++i) one_chunk(i, chunk);
-      one_chunk(chunks - 1, pattern.width - (chunks - 1) * chunk);
+      one_chunk(chunks - 1, P.width - (chunks - 1) * chunk);
     }
   }
 }
+
+template void apply_gains<luma>(uint8_t*, uint8_t const*, gain_t const*, uint32_t, uint32_t);
+template void apply_gains<chroma>(uint8_t*, uint8_t const*, gain_t const*, uint32_t, uint32_t);
 
 }  // namespace kernels

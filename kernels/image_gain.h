@@ -39,7 +39,7 @@ constexpr gain_pattern luma = {0, luma_rows, image_row - 4, 8, 1, 0, 0},
 
 // Scales the image rows between the gain rows `first` and `last`; there are 163 such steps. `to` and `from`
 // are whole images.
-void apply_gains(gain_pattern const&, uint8_t* to, uint8_t const* from, gain_t const* plane, uint32_t first,
-                 uint32_t last);
+template <gain_pattern P>  // luma or chroma
+void apply_gains(uint8_t* to, uint8_t const* from, gain_t const* plane, uint32_t first, uint32_t last);
 
 }  // namespace kernels

@@ -9,24 +9,22 @@ using namespace kernels;
 namespace {
 
 struct Half {
-  gain_pattern const& pattern;
   uint8_t* to;
   uint8_t const* from;
   gain_t const* gains;
   uint32_t first, last;
-
-  static int run(void const* half, Graph*) {
-    auto const& [pattern, to, from, gains, first, last] = *static_cast<Half const*>(half);
-    return apply_gains(pattern, to, from, gains, first, last), 0;
-  }
 };
+template <gain_pattern P> int apply(void const* half, Graph*) {
+  auto const& [to, from, gains, first, last] = *static_cast<Half const*>(half);
+  return apply_gains<P>(to, from, gains, first, last), 0;
+}
 
-void apply_in_halves(gain_pattern const& pattern, uint8_t* to, uint8_t const* from, gain_t const* gains) {
+template <gain_pattern P> void apply_in_halves(uint8_t* to, uint8_t const* from, gain_t const* gains) {
   constexpr uint32_t steps = gain_rows - 1, middle = (steps + 1) / 2;
-  Half const top = {pattern, to, from, gains, 0, middle}, bottom = {pattern, to, from, gains, middle, steps};
+  Half const top = {to, from, gains, 0, middle}, bottom = {to, from, gains, middle, steps};
   pelk::BGExecutionReturn done;
-  pelk::send_to_vector_threads({&top, Half::run, nullptr, &done});
-  Half::run(&bottom, nullptr);
+  pelk::send_to_vector_threads({&top, apply<P>, nullptr, &done});
+  apply<P>(&bottom, nullptr);
   pelk::wait_for_background(done);
 }
 
@@ -50,11 +48,11 @@ void domains::finish_image(std::span<tarsine_nn_tensordef const> in, std::span<t
 
   log_line("tarsine/src/kavro_interface:352:KAVRO_TEST: START Y \n");
   log_line("tarsine/src/kavro_interface:409:thread spawn success\n");
-  apply_in_halves(luma, to, from, luma_gains);
+  apply_in_halves<luma>(to, from, luma_gains);
   log_line("tarsine/src/kavro_interface:415:KAVRO_TEST: DONE Y\n");
   log_line("tarsine/src/kavro_interface:417:KAVRO_TEST: START UV\n");
   log_line("tarsine/src/kavro_interface:442:thread spawn success\n");
-  apply_in_halves(chroma, to, from, chroma_gains);
+  apply_in_halves<chroma>(to, from, chroma_gains);
 
   auto const describe = [](tarsine_nn_tensordef& t, uint32_t height, uint32_t width, uint32_t bytes) {
     t.batches = t.depth = 1, t.height = height, t.width = width;

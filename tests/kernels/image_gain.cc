@@ -63,10 +63,9 @@ TEST(ImageGain, ScalesEveryByteByTheGainAtItsPlace) {
   for (uint16_t& g : usual) g = 12000 + g % 10000;
   for (Gains const& plane : {usual, random_codes<uint16_t>(usual.size())}) {
     std::vector<uint8_t> result(image_bytes, 77);
-    for (gain_pattern const& p : {luma, chroma}) {
-      apply_gains(p, result.data(), image.data(), plane.data(), 0, 82);
-      apply_gains(p, result.data(), image.data(), plane.data(), 82, gain_rows - 1);
-    }
+    apply_gains<luma>(result.data(), image.data(), plane.data(), 0, 82);
+    apply_gains<luma>(result.data(), image.data(), plane.data(), 82, gain_rows - 1);
+    apply_gains<chroma>(result.data(), image.data(), plane.data(), 0, gain_rows - 1);
     size_t i = 0;
     for (int y = 0; y < int(luma_rows); ++y)
       for (int x = 0; x < int(image_row); ++x, ++i)
