@@ -11,6 +11,16 @@ extern "C"
     [[gnu::visibility("default")]] uint32_t const kavro_vul_v2_domains_skel_handle_invoke_mide_version =
         10043;
 
+// What the methods and their parameters are called; the fields of a structure follow it.
+extern "C" [[gnu::visibility("default")]] char const kavro_vul_v2_domains_skel_handle_invoke_names[] =
+    "execute id inputs batches height width depth data data_valid_len dtype"
+    " outputs batches height width depth data data_valid_len dtype network_id power_id vote_mode"
+    " vote_option placeVote releaseVote power_corners targetCorner maxCorner minCorner priority\n"
+    "deserialize id network_id buf power_id vote_mode power_corners targetCorner maxCorner minCorner\n"
+    "teardown id network_id power_id vote_mode\n"
+    "open uri h\n"
+    "close h\n";
+
 namespace {
 
 using namespace domains;
