@@ -1,5 +1,6 @@
 #include <map>
 
+#include "include/c_interface.h"
 #include "include/graph_registry.h"
 #include "include/kavro_domains.h"
 #include "include/log.h"
@@ -21,8 +22,6 @@ uint32_t new_power_id() {
   return id;
 }
 
-uint8_t corner_level(uint32_t code) { return code >= 2 && code <= 8 ? code - 1 : 0; }
-
 int kavro_power_vote(uint32_t power_id, Corners const& c, uint32_t mode) {
   VEK_power_request r;
   r.type = VEK_power_request::clocks;
@@ -33,9 +32,9 @@ int kavro_power_vote(uint32_t power_id, Corners const& c, uint32_t mode) {
   } else {
     r.mode = mode == 0 ? 16 : 32;
     r.latency = c.target > 4 ? 100 : c.target == 4 ? 500 : 1000;
-    r.core.target = r.bus.target = corner_level(c.target);
-    r.core.min = r.bus.min = corner_level(c.min);
-    r.core.max = r.bus.max = corner_level(c.max);
+    r.core.target = r.bus.target = corner_code_to_level(c.target);
+    r.core.min = r.bus.min = corner_code_to_level(c.min);
+    r.core.max = r.bus.max = corner_code_to_level(c.max);
   }
   return VEK_power_set(power_client(power_id), &r);
 }

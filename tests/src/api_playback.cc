@@ -1,0 +1,141 @@
+#include "src/api_playback.h"
+
+#include <gtest/gtest.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include "include/graph.h"
+
+namespace {
+
+using Units = std::vector<uint16_t>;
+
+Units text(std::string const& s) {
+  Units all = {uint16_t(s.size())};
+  for (size_t i = 0; i < s.size(); i += 2)
+    all.push_back(uint16_t(uint8_t(s[i]) | (i + 1 < s.size() ? uint8_t(s[i + 1]) : 0xAA) << 8));
+  return all;
+}
+Units joined(std::vector<Units> const& parts) {
+  Units all;
+  for (Units const& p : parts) all.insert(all.end(), p.begin(), p.end());
+  return all;
+}
+
+constexpr uint16_t end = 0x00FF;
+Units const types = joined({{4}, text("Float32"), text("Float64"), text("QUInt8"), text("")});
+Units const head = joined({{0xF341, 0x57E8, 0x00E0}, types, {0x01E5}});
+
+int play(Graph& g, Units const& all) { return api_playback_from_buffer(g, all.data(), all.size() * 2); }
+int play(Units const& all) {
+  Graph g(1);
+  return play(g, all);
+}
+Units behind_head(Units const& records) { return joined({head, records}); }
+
+// A constant with data, one without, and a node that reads both.
+Units const network = behind_head(joined({
+    {0x0001, 7, 0x0234, 3, 0, 0, 3, 0x0201, 0xAA03},  // QUint8 [1, 1, 1, 3] with 1, 2, 3, behind two zeros
+    {0x8101, 8, 1, 0x0074, 0x0201, 0x0403},           // 0x10008: Float32 [1, 2, 3, 4]
+    {0x03E5, 0x0E02, 9, 1},
+    text("Either"),
+    {2, 7, 0, 0, 8, 1, 0},                                    // inputs, each with its output
+    {1, 0x0084, 0x0A04, 0x0000, 0x3F00, 1, 2, 3, 0x8001, 5},  // outputs: Float32, offset 10, step 0.5
+    {0x0002, 10, 1, 0, 0x0000},                               // the same name, no inputs, a scalar
+    {end},
+}));
+
+}  // namespace
+
+TEST(ApiPlayback, EndsWhereTheRecordingDoes) {
+  struct {
+    char const* what;
+    Units units;
+    int status;
+  } const cases[] = {
+      {"nothing", behind_head({end}), 0},
+      {"end with a value", behind_head({0x01FF}), -1},
+      {"no end", head, 255},
+      {"other magic", {0xF341, 0x57E9}, 95},
+      {"no types", {0xF341, 0x57E8, 0x00E1}, 255},
+      {"another version", {0xF341, 0x57E8, 0x01E0}, 94},
+      {"0 types", {0xF341, 0x57E8, 0x00E0, 0}, 95},
+      {"513 types", {0xF341, 0x57E8, 0x00E0, 513}, 95},
+      {"nothing behind the types", joined({{0xF341, 0x57E8, 0x00E0}, types, {end}}), 95},
+      {"unknown record", behind_head({6, 1, 1}), 255},
+      {"one record too few", behind_head({0x02E5, end}), 255},
+      {"a type that is not here", behind_head({0x8001, 7, 0x0100}), 94},
+      {"a type without name", behind_head({0x8001, 7, 0x0300}), 95},
+      {"a type that is not in the table", behind_head({0x8001, 7, 0x0400}), 95},
+      {"rank 9", behind_head({0x8001, 7, 0x0009}), 95},
+      {"more ones than axes", behind_head({0x8001, 7, 0x0021}), 95},
+      {"odd encoding", behind_head({0x8001, 7, 0x0081, 0x0008}), 95},
+      {"a name nobody recorded", behind_head({0x0002, 7, 2}), 95},
+      {"a name with a zero byte", behind_head({0x0002, 7, 1, 2, 0x0041, 0}), 95},
+      {"a name that never ends", behind_head({0x0002, 7, 1, 0xFFFF, 0xFFFF, 0x4141}), 95},
+      {"endless inputs", behind_head({0x0002, 7, 1, 1, 0x41, 0xFFFF, 0xFFFF, 1, 2}), 95},
+      {"endless data", behind_head({0x0001, 7, 0x0000, 0xFFFF, 0xFFFF, 1, 2}), 95},
+      {"no data", joined({behind_head({0x0001, 7, 0x0000}), Units(500)}), 95},
+      {"a call that fails", behind_head({0x0004, 7, 1, end}), 10},
+  };
+  for (auto const& [what, units, status] : cases) EXPECT_EQ(play(units), status) << what;
+}
+
+TEST(ApiPlayback, RepeatsTheCalls) {
+  auto const check = [](Graph const& g) {
+    OpDef const &codes = *g.find({7}), &shape = *g.find({0x10008}), &node = *g.find({9}),
+                &last = *g.find({10});
+    ASSERT_EQ(std::memcmp(codes.get_tensor()->raw_data(), "\1\2\3", 3), 0);
+    EXPECT_EQ(codes.output.dtype, DType::QUint8);
+    EXPECT_EQ(shape.output.max_sizes, (std::array<uint32_t, 8>{1, 2, 3, 4}));
+    EXPECT_EQ(node.name, pelk::make_opname("Either"));
+    EXPECT_EQ(last.name, node.name);
+    EXPECT_EQ(node.inputs, (std::vector<OpRef>{{7}, {0x10008}}));
+    EXPECT_EQ(node.output.max_sizes, (std::array<uint32_t, 8>{1, 2, 3, 65541}));
+    EXPECT_EQ(node.output.zero_offset, 10);
+    EXPECT_EQ(node.output.stepsize, 0.5f);
+  };
+  Graph g(1);
+  ASSERT_EQ(play(g, network), 0);
+  check(g);
+
+  // In pieces of any length, from a file that stays open.
+  for (size_t const piece : {1, 3, 1000}) {
+    int pair[2];
+    ASSERT_EQ(socketpair(AF_UNIX, SOCK_SEQPACKET, 0, pair), 0);
+    std::span<char const> left(reinterpret_cast<char const*>(network.data()), network.size() * 2);
+    while (!left.empty()) left = left.subspan(write(pair[0], left.data(), std::min(piece, left.size())));
+    Graph other(2);
+    EXPECT_EQ(api_playback_from_fd(other, pair[1]), 0);
+    check(other);
+    close(pair[0]), close(pair[1]);
+  }
+}
+
+TEST(ApiPlayback, TakesConstantsOfAnySizeFromAFile) {
+  constexpr uint32_t n = 300000;
+  Units all =
+      behind_head({0x0001, 7, 0x0034, 0x8000 | n >> 16, n & 0xFFFF, 0x8000 | 4 * n >> 16, 4 * n & 0xFFFF});
+  for (uint32_t i = 0; i < 2 * n; ++i) all.push_back(uint16_t(i * 7));
+  all.push_back(end);
+  std::FILE* const file = std::tmpfile();
+  std::fwrite(all.data(), 2, all.size(), file);
+  std::rewind(file);
+  Graph g(1);
+  ASSERT_EQ(api_playback_from_fd(g, fileno(file)), 0);
+  std::fclose(file);
+  EXPECT_EQ(std::memcmp(g.find({7})->get_tensor()->raw_data(), &all[all.size() - 1 - 2 * n], 4 * n), 0);
+}
+
+TEST(ApiPlayback, SurvivesAnyDamage) {
+  testing::internal::CaptureStdout();
+  for (size_t i = 0; i < network.size(); ++i) {
+    for (int bit = i % 3; bit < 16; bit += 3) {
+      Units damaged = network;
+      damaged[i] ^= 1 << bit;
+      play(damaged);
+    }
+    EXPECT_NE(play(Units(network.begin(), network.begin() + i)), 0);
+  }
+  testing::internal::GetCapturedStdout();
+}
