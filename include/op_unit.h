@@ -149,3 +149,15 @@ template <auto F, class P> void compiled(std::string_view name, Cost cost = DEFA
 }
 // each_class<A, B>([]<class T>() { op<floor_impl<T>>("Floor"); }): rows that differ in a tensor class.
 template <class... T> void each_class(auto rows) { (rows.template operator()<T>(), ...); }
+
+// The same for rows that differ in two classes:
+//
+//   each_pair<OutIn<PlainFloat, QuantUint8>, OutIn<PlainFloat_TCM, QuantUint8_TCM>>(
+//       []<class Out, class In>() { op<dequantize_impl<Out, In>>("Dequantize"); });
+template <class O, class I> struct OutIn {
+  using Out = O;
+  using In = I;
+};
+template <class... Pairs> void each_pair(auto rows) {
+  (rows.template operator()<typename Pairs::Out, typename Pairs::In>(), ...);
+}
