@@ -92,7 +92,7 @@ class Graph final : public TarsineNNGraph {
   };
   std::unordered_map<void*, std::unique_ptr<void, Free>> tracked_allocations;  // by aligned address
   std::unique_ptr<fa::FancyAllocator> allocator;
-  pelk::DMA_Manager dma;
+  mutable pelk::DMA_Manager dma;  // a transfer changes nothing of the graph
   VtcmData vtcm{*this};
   pelk::Crate crate;
   // Shapes and interfaces that equal tensors share, by hash; emptied whenever the crate is.

@@ -2,6 +2,9 @@
 //
 // `view_of(t)` says where its elements lie, for the functions of kernels/. `values` adds what the codes mean,
 // so that an op can be written once, in real numbers, for every tensor class. A Tensor converts to `values`.
+//
+// A stored graph may pair tensors of any extents. Every function here stays inside its tensors all the same,
+// but for `part` and the channel functions, which trust their coordinates: ask `contains` first.
 #pragma once
 #include "include/tensor.h"
 #include "kernels/each.h"
@@ -12,74 +15,133 @@ struct values {
   values(kernels::view const& v, Interface const* i) : at(v), codes(i) {}
   values(Tensor const& t) : values(view_of(t), t.interface()) {}
 };
+
+// `size` elements of v from `start` on, `every` apart.
 inline values part(values const& v, coords start, coords size, coords every = {1, 1, 1, 1}) {
   return {kernels::part(v.at, start, size, every), v.codes};
 }
 
-struct real_operand : kernels::operand {
-  Interface const* codes;
-  void* coded;
-  alignas(128) float real[kernels::brick::most];
-  explicit real_operand(values const& v) : operand(v.at), codes(v.codes) {}
+// Whether v has `size` elements from `start` on.
+inline bool contains(values const& v, coords start, coords size) {
+  for (int i = 0; i < 4; ++i)
+    if (uint64_t(start[i]) + size[i] > v.at.size[i]) return false;
+  return true;
+}
+
+// Whether `in` is nowhere longer than `out`, so that all of it can be copied there.
+inline bool covers(values const& out, values const& in) { return contains(out, {}, in.at.size); }
+
+namespace pelk {
+
+// An operand of `kernels::compute` whose elements are real numbers, however they are stored.
+class RealOperand : public kernels::operand {
+ public:
+  explicit RealOperand(values const& v) : operand(v.at), codes_(v.codes) {}
+
   float const* read(kernels::brick const& b) {
-    return codes->read_floats(real, operand::read(b), b.count), real;
+    codes_->read_floats(real_, operand::read(b), b.count);
+    return real_;
   }
-  float* write(kernels::brick const& b) { return coded = operand::write(b), real; }
-  void written(kernels::brick const& b) { codes->write_floats(coded, real, b.count), operand::written(b); }
+  float* write(kernels::brick const&) { return real_; }
+  void written(kernels::brick const& b) {
+    codes_->write_floats(operand::write(b), real_, b.count);
+    operand::written(b);
+  }
+
+ private:
+  Interface const* codes_;
+  alignas(128) float real_[kernels::brick::most];
 };
 
-template <class F, std::same_as<values>... In> void pointwise_values(values out, F f, In... in) {
-  if ((empty(in.at) || ...)) return;
-  join_rows(out.at, in.at...);
-  if constexpr (sizeof...(in) == 1)
-    if (out.at.order.bytes == 1 && (in.at.order.bytes, ...) == 1) {  // of one byte: a table
-      uint8_t code[256];
-      float real[256];
-      for (int i = 0; i < 256; ++i) code[i] = i;
-      (in.codes->read_floats(real, code, 256), ...);
-      kernels::run(f, 256, real, real);
-      out.codes->write_floats(code, real, 256);
-      return each(out.at, kernels::tabulated([&](uint8_t q) { return code[q]; }), in.at...);
-    }
-  ((in.at = repeated(in.at, out.at.size)), ...);
-  compute(out.at, f, real_operand(out), real_operand(in)...);
+// f from bytes to bytes is worked out only once for each code.
+template <class F> kernels::tabulated table_of(Interface const& out, F f, Interface const& in) {
+  uint8_t codes[256];
+  float real[256];
+  for (int i = 0; i < 256; ++i) codes[i] = uint8_t(i);
+  in.read_floats(real, codes, 256);
+  kernels::run(f, 256, real, real);
+  out.write_floats(codes, real, 256);
+  return kernels::tabulated([&](uint8_t code) { return codes[code]; });
 }
+
+template <class F, std::same_as<values>... In> void compute_real(values out, F f, In... in) {
+  if ((empty(in.at) || ...)) return;
+  if constexpr (sizeof...(in) == 1)
+    if (out.at.order.bytes == 1 && ((in.at.order.bytes == 1) && ...))
+      return each(out.at, table_of(*out.codes, f, *in.codes...), in.at...);
+  join_rows(out.at, in.at...);
+  compute(out.at, f, RealOperand(out), RealOperand({repeated(in.at, out.at.size), in.codes})...);
+}
+
+}  // namespace pelk
+
+// ---- Whole tensors. Each function returns the status of the op, and writes nothing where that is not 0.
 
 // out = f(in...) in real numbers. Where the extents of an axis differ, an input's first element there serves
-// all. Returns 0, the status of the op.
+// all. It cannot fail.
 template <class F, class... In> int pointwise(values const& out, F f, In const&... in) {
-  return pointwise_values(out, f, values(in)...), 0;
+  pelk::compute_real(out, f, values(in)...);
+  return 0;
 }
 
-// out = in: bit by bit where both encodings are equal, else converted. 255, and nothing is written, where an
-// axis of `in` is neither 1 nor as long as that of `out`.
+// out = in: bit by bit where both encodings are equal, else converted. 255 where an axis of `in` is neither 1
+// nor as long as that of `out`.
 inline int assign(values const& out, values const& in) {
   for (int i = 0; i < 4; ++i)
     if (in.at.size[i] != 1 && in.at.size[i] != out.at.size[i]) return 255;
-  if (out.codes->compare_equal(*in.codes)) return copy(out.at, in.at), 0;
-  return pointwise(
-      out, [](float x) { return x; }, in);
+  if (!out.codes->compare_equal(*in.codes)) return pointwise(out, std::identity(), in);
+  copy(out.at, in.at);
+  return 0;
 }
+
+// The same without repeating anything: each element of `in` goes to its own coordinates in `out`. 255 where
+// `out` does not cover `in`.
+inline int assign_each(Tensor& out, Tensor const& in) {
+  values const from = in;
+  if (!from.at.blocks) return pelk::tensor_copy(out, in) == 0 ? 0 : 255;  // no view describes weights
+  return covers(out, from) ? assign(part(out, {}, from.at.size), from) : 255;
+}
+
+// The same by a lane from stored elements to stored elements, whose types must be those of the tensors.
+template <class Lane> int assign_each(Tensor& out, Lane const& lane, Tensor const& in) {
+  values const from = in;
+  if (!covers(out, from)) return 255;
+  each(part(view_of(out), {}, from.at.size), lane, from.at);
+  return 0;
+}
+
+// out = in under other extents: the elements keep their order, the last axis fastest. 255 where `out` has
+// fewer. Throws std::runtime_error where a rank is not 4.
+inline int assign_in_order(Tensor& out, Tensor const& in) {
+  auto const elements = [](Tensor const& t) {
+    auto const [b, h, w, d] = t.get_dims_4();
+    return uint64_t(b) * h * w * d;
+  };
+  if (elements(out) < elements(in)) return 255;
+  pelk::tensor_copy_4d(out, in);
+  return 0;
+}
+
+// ---- A few elements
 
 // n channels of a pixel, from `at` on, as real values; 2048 at most.
 inline void read_channels(values const& v, coords at, uint32_t n, float* to) {
-  char codes[kernels::brick::most * 4];
+  alignas(float) char codes[kernels::brick::most * 4];
   void* start = codes;
   copy(kernels::flat(&start, v.at.order.bytes, {1, 1, 1, n}), part(v.at, at, {1, 1, 1, n}));
   v.codes->read_floats(to, codes, n);
 }
 inline void write_channels(values const& v, coords at, uint32_t n, float const* from) {
-  char codes[kernels::brick::most * 4];
+  alignas(float) char codes[kernels::brick::most * 4];
   void* start = codes;
   v.codes->write_floats(codes, from, n);
   copy(part(v.at, at, {1, 1, 1, n}), kernels::flat(&start, v.at.order.bytes, {1, 1, 1, n}));
 }
 
-// One element: how ops read scalar parameters. Of a tensor without elements, 0.
+// One element: how ops read scalar parameters. 0 where the tensor has no such element.
 inline float value(Tensor const& t, coords at = {}) {
-  float x = 0;
-  if (!empty(view_of(t))) read_channels(t, at, 1, &x);
-  return x;
+  values const all = t;
+  return contains(all, at, {1, 1, 1, 1}) ? all.codes->read_float(all.at.at<void>(at)) : 0;
 }
 
 // Copies a parameter constant into its struct; false where it is shorter. Its numbers are not checked.
@@ -89,10 +151,4 @@ template <class P> bool record(Tensor const& t, P& parameters) {
     return false;
   std::memcpy(&parameters, v.at<void>({}), sizeof parameters);
   return true;
-}
-
-// Whether `in` is nowhere longer than `out`, so that all of it can be copied there.
-inline bool covers(Tensor const& out, Tensor const& in) {
-  coords const to = view_of(out).size, from = view_of(in).size;
-  return from[0] <= to[0] && from[1] <= to[1] && from[2] <= to[2] && from[3] <= to[3];
 }

@@ -26,6 +26,8 @@ inline uint32_t pad_code(Tensor const& out, Tensor const& pad) {
   float const x = value(pad);
   uint32_t code = kernels::to_int(std::trunc(x));
   DType const type = out.get_dtype_intfc().dtype;
-  if (type == DType::Float32 || type == DType::Float16) out.interface()->write_float(&code, x);
+  bool const number =
+      (type == DType::Float32 || type == DType::Float16) && !std::isnan(x);  // a NaN: all ones
+  if (number) out.interface()->write_float(&code, x);
   return code;
 }
