@@ -1,49 +1,73 @@
-// Codes from real numbers and back, as the vector unit works them out, for 16 bits and for wide results.
+// Codes from real numbers and back, rounded as the vector unit rounds them. Both are lanes for `each`:
+//
+//   each(floats, dequantize<uint8_t>({scale, offset}), codes);
+//   each(codes, quantize_f_to_x16<uint16_t>(scale, offset), floats);
 #pragma once
 #include "kernels/lanes.h"
 
 namespace kernels {
 
-// (code - offset) * scale, to the nearest float; ties away from zero.
-template <class T> struct dequantize {
-  double scale;
-  int32_t offset;
-
-  float operator()(T code) const {
-    constexpr uint64_t half = 1ull << 28, below = 2 * half - 1;  // of a float's last place
-    uint64_t const bits = std::bit_cast<uint64_t>(scale * (int64_t(code) - offset));
-    return float(std::bit_cast<double>((bits + half) & ~below));
+// (code - offset) * scale, to the nearest float, ties away from zero. Code has 8 or 16 bits.
+//
+// Floats send ties to even. But a fused multiply-add rounds only once, so a trifle added to the exact product
+// decides a tie, and nothing else. The scale's power of two comes last, so that the trifle never underflows.
+template <class Code> class dequantize {
+ public:
+  // The offset must be a code and the scale a positive, normal number; for bytes, one below 2^120.
+  static bool takes(encoding const& e) {
+    float const limit = sizeof(Code) == 1 ? 0x1p120f : std::numeric_limits<float>::infinity();
+    return e.offset == Code(e.offset) && e.scale >= std::numeric_limits<float>::min() && e.scale < limit;
   }
+
+  explicit dequantize(encoding const& e)
+      : offset_(e.offset), power_(std::ldexp(1.0f, std::ilogb(e.scale))), mantissa_(e.scale / power_) {}
+
+  float operator()(Code code) const {
+    constexpr float trifle = 0x1p-45f;  // 2^16 of them are less than the last place of the mantissa
+    float const steps = float(code - offset_);
+    return std::fma(steps, mantissa_, steps * trifle) * power_;
+  }
+
+ private:
+  int32_t offset_;
+  float power_, mantissa_;
 };
 
-// real / scale + offset, in steps of 1/64 before it is rounded to an integer, ties up. T is uint16_t or
-// int16_t.
-template <class T> class quantize_f_to_x16 {
-  static constexpr int32_t flip = std::is_signed_v<T> ? 0x8000 : 0;
+// real / scale + offset: first to 64ths, then to an integer, ties up both times. Code has 16 bits.
+//
+// It is done in fixed point. The magnitude is cut off at the largest one that has a code, which also stands
+// for a NaN, and that one's exponent is the unit of all others. Any scale and offset are safe.
+template <class Code> class quantize_f_to_x16 {
+  static constexpr uint32_t sign = 0x80000000, exponent = 0x7F800000, fraction = 0x007FFFFF;
+  static constexpr int fraction_bits = 23, finer_bits = 6;
 
  public:
-  quantize_f_to_x16(float scale, int32_t offset) : offset_(uint32_t(offset) + flip) {
-    uint32_t const s = std::bit_cast<uint32_t>(scale);
-    int64_t const farthest = std::max<int64_t>(offset_, int64_t(65535) - offset_);
-    most_ = std::bit_cast<uint32_t>(scale * float(farthest)) & 0x7FFFFFFF;
-    float const mantissa = std::bit_cast<float>(0x3F000000 | (s & 0x807FFFFF));
-    float const power = std::bit_cast<float>((most_ + (0x42800000 - (s & 0x7F800000))) & 0x7F800000);
-    multiplier_ = to_int(1 / mantissa * power);
+  quantize_f_to_x16(float scale, int32_t offset) : offset_(std::clamp(offset, -(1 << 30), 1 << 30)) {
+    using codes = std::numeric_limits<Code>;
+    int32_t const farthest = std::max(offset_ - codes::min(), codes::max() - offset_);
+    largest_ = std::bit_cast<uint32_t>(scale * float(farthest)) & ~sign;
+    // 64 / scale, in units of twice that exponent's power of two.
+    uint32_t const bits = std::bit_cast<uint32_t>(scale);
+    float const mantissa = std::bit_cast<float>(std::bit_cast<uint32_t>(0.5f) | (bits & ~exponent));
+    uint32_t const power = largest_ + std::bit_cast<uint32_t>(float(1 << finer_bits)) - (bits & exponent);
+    multiplier_ = to_int(1 / mantissa * std::bit_cast<float>(power & exponent));
   }
 
-  T operator()(float real) const {
-    uint32_t const bits = std::bit_cast<uint32_t>(real), size = std::min(bits & 0x7FFFFFFF, most_);
-    uint32_t const exponent = size >> 23;
-    int32_t const mantissa = 0x40000000 + ((size & 0x7FFFFF) << 7);
-    int32_t const down = exponent == 0 ? 31 : std::min(int32_t(most_ >> 23) - int32_t(exponent), 31);
-    int32_t const fixed = (bits >> 31 ? -mantissa : mantissa) >> down;
-    int64_t const steps = ((int64_t(fixed) * multiplier_ + (1 << 30)) >> 31) + int64_t(offset_) * 64;
-    return T(uint16_t(saturate<uint16_t>((steps + 32) >> 6) ^ flip));
+  Code operator()(float real) const {
+    uint32_t const bits = std::bit_cast<uint32_t>(real), size = std::min(bits & ~sign, largest_);
+    int32_t const digits = (1 << 30) | (size & fraction) << (30 - fraction_bits);
+    uint32_t const places = size >> fraction_bits;
+    uint32_t const down = places == 0 ? 31 : std::min((largest_ >> fraction_bits) - places, 31u);
+    int32_t const fixed = (bits & sign ? -digits : digits) >> down;
+
+    constexpr int64_t halves = (int64_t(1) << 30) + (int64_t(1) << (30 + finer_bits));  // of both roundings
+    int32_t const steps = int32_t((int64_t(fixed) * multiplier_ + halves) >> (31 + finer_bits));
+    return saturate<Code>(steps + offset_);
   }
 
  private:
   int32_t offset_, multiplier_;
-  uint32_t most_;  // the largest magnitude that still has a code
+  uint32_t largest_;  // the bits of that magnitude
 };
 
 }  // namespace kernels

@@ -3,45 +3,37 @@
 #include "include/rule_families.h"
 #include "kernels/quantize.h"
 
-template <class T, class Out, class In> static int dequantize_codes(Out& out, In const& in) {
-  if (view_of(out).size != view_of(in).size) return 255;
-  kernels::dequantize<T> const real = {in.interface_scale(), in.interface_offset()};
-  return each(view_of(out), real, view_of(in)), 0;
+// As the vector unit does it, where that takes the encoding; else by the tensor's interface.
+template <class Code> static int dequantize_codes(Tensor& out, LayoutTensor const& in) {
+  using Lane = kernels::dequantize<Code>;
+  kernels::encoding const codes = {in.interface_scale(), in.interface_offset()};
+  return Lane::takes(codes) ? assign_each(out, Lane(codes), in) : assign_each(out, in);
 }
 
 template <class Out, class In> int dequantize_f_from_x16_tile(Out& out, In const& in) {
   constexpr bool with_sign = pelk::tensor_kind<In>.dtype == DType::QInt16;
   return dequantize_codes<std::conditional_t<with_sign, int16_t, uint16_t>>(out, in);
 }
+
 template <class Out, class In> int dequantize_f_from_x8_tile(Out& out, In const& in) {
   constexpr bool with_sign = pelk::tensor_kind<In>.dtype == DType::QInt8;
   return dequantize_codes<std::conditional_t<with_sign, int8_t, uint8_t>>(out, in);
 }
-template <class Out, class In> int dequantize_impl(Out& out, In const& in) { return assign(out, in); }
+
+template <class Out, class In> int dequantize_impl(Out& out, In const& in) { return assign_each(out, in); }
 
 void dequantize_ops() {
   using namespace cls;
-  auto const x16 = []<class Out, class In>() {
-    op<dequantize_f_from_x16_tile<Out, In>>("Dequantize", SNAIL, uses_zel);
-  };
-  x16.operator()<PlainFloat, QuantUint16>();
-  x16.operator()<PlainFloat_TCM, QuantUint16_TCM>();
-  x16.operator()<PlainFloat, QUint16Crouton>();
-  x16.operator()<PlainFloat_TCM, QUint16Crouton_TCM>();
-  x16.operator()<PlainFloat, QuantInt16>();
-  auto const x8 = []<class Out, class In>() {
-    op<dequantize_f_from_x8_tile<Out, In>>("Dequantize", SNAIL, uses_zel);
-  };
-  x8.operator()<PlainFloat, QuantUint8>();
-  x8.operator()<PlainFloat_TCM, QuantUint8_TCM>();
-  x8.operator()<PlainFloat, QUint8Crouton>();
-  x8.operator()<PlainFloat_TCM, QUint8Crouton_TCM>();
-  x8.operator()<PlainFloat, QUint8WideCrouton>();
-  x8.operator()<PlainFloat_TCM, QUint8WideCrouton_TCM>();
-  x8.operator()<PlainFloat, QuantInt8>();
-  x8.operator()<PlainFloat_TCM, QuantInt8_TCM>();
-  x8.operator()<PlainFloat, QInt8Crouton>();
-  x8.operator()<PlainFloat_TCM, QInt8Crouton_TCM>();
+  each_pair<OutIn<PlainFloat, QuantUint16>, OutIn<PlainFloat_TCM, QuantUint16_TCM>,
+            OutIn<PlainFloat, QUint16Crouton>, OutIn<PlainFloat_TCM, QUint16Crouton_TCM>,
+            OutIn<PlainFloat, QuantInt16>>(
+      []<class Out, class In>() { op<dequantize_f_from_x16_tile<Out, In>>("Dequantize", SNAIL, uses_zel); });
+  each_pair<OutIn<PlainFloat, QuantUint8>, OutIn<PlainFloat_TCM, QuantUint8_TCM>,
+            OutIn<PlainFloat, QUint8Crouton>, OutIn<PlainFloat_TCM, QUint8Crouton_TCM>,
+            OutIn<PlainFloat, QUint8WideCrouton>, OutIn<PlainFloat_TCM, QUint8WideCrouton_TCM>,
+            OutIn<PlainFloat, QuantInt8>, OutIn<PlainFloat_TCM, QuantInt8_TCM>,
+            OutIn<PlainFloat, QInt8Crouton>, OutIn<PlainFloat_TCM, QInt8Crouton_TCM>>(
+      []<class Out, class In>() { op<dequantize_f_from_x8_tile<Out, In>>("Dequantize", SNAIL, uses_zel); });
   op<dequantize_impl<PlainFloat, Tensor>>("Dequantize");
 }
 

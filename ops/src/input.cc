@@ -1,72 +1,83 @@
 // Graph inputs. A caller's data stay where they are; these ops bring them into the graph: whole, or the part
 // that is wanted, with padding around it, straight into fast memory.
+//
+// The last three operands of each are shapes: a selector, whose depth is the number of the graph input; the
+// extents that the client declared; and the extents under which it is read, which differ after a reshape.
 #include "include/graph.h"
 #include "include/log.h"
 #include "include/rule_families.h"
+#include "internal_includes/transfer.h"
 #include "internal_includes/window.h"
 
 namespace {
 
-// The graph input that a selector names, as a tensor of the given extents; null where there is none.
-struct Source {
-  Tensor const* tensor = nullptr;
-  void* data = nullptr;
-  coords size{};
-
-  Source(Graph const& g, Shape4 const& selector, Shape4 const& extents) {
-    uint32_t const index = selector.dims[3];
-    if (index >= g.input_tensors.size()) {
-      log_line("tarsine/ops/src/input:27:Graph does not have %d inputs\n", int(index + 1));
-      return;
-    }
-    Tensor const* const t = g.input_tensors[index].get();
-    size = extents.dims;
-    if (t && uint64_t(size[0]) * size[1] * size[2] <= t->total_storage_elements() / std::max(size[3], 1u))
-      tensor = t, data = t->raw_data();
+// The graph input that a selector names; null where there is none, or its data are missing.
+LayoutTensor const* graph_input(Graph const& g, Shape4 const& selector) {
+  uint32_t const index = selector.dims[3];
+  if (index >= g.input_tensors.size()) {
+    log_line("tarsine/ops/src/input:27:Graph does not have %d inputs\n", int(index + 1));
+    return nullptr;
   }
-  explicit operator bool() const { return data; }
-  values elements() {
-    return {kernels::flat(&data, tensor->interface()->element_size(), size), tensor->interface()};
-  }
-};
+  auto const* const in = dynamic_cast<LayoutTensor const*>(g.input_tensors[index].get());
+  bool const usable = in && view_of(*in).order.flat() && (in->raw_data() || empty(view_of(*in)));
+  return usable ? in : nullptr;
+}
 
-uint32_t pad_code(Tensor const&, cls::Int32 const& pad) {  // the bits of the element
-  uint32_t code = 0;
-  return record(pad, code), code;
+// Its elements under other extents; nothing where it has too few for them.
+std::optional<values> graph_input(Graph const& g, Shape4 const& selector, Shape4 const& extents) {
+  LayoutTensor const* const in = graph_input(g, selector);
+  auto const [b, h, w, d] = extents.dims;
+  if (!in || double(b) * h * w * d > double(in->total_storage_elements())) return std::nullopt;
+  return values(kernels::flat(in->blocktab_ptr(), in->interface()->element_size(), extents.dims),
+                in->interface());
+}
+
+// A pad value of this class holds the very bits of an element.
+uint32_t pad_code(Tensor const&, cls::Int32 const& pad) {
+  uint32_t bits = 0;
+  record(pad, bits);
+  return bits;
 }
 
 }  // namespace
 
 template <class T>
 int input_impl(T& out, Shape4 const& selector, Shape4 const&, Shape4 const&, Graph const& g) {
-  uint32_t const index = selector.dims[3];
-  if (index >= g.input_tensors.size()) {
-    log_line("tarsine/ops/src/input:27:Graph does not have %d inputs\n", int(index + 1));
-    return 255;
-  }
-  Tensor const* const in = g.input_tensors[index].get();
-  return in ? pelk::tensor_copy_4d(out, *in), 0 : 255;
+  Tensor const* const in = graph_input(g, selector);
+  return in ? assign_in_order(out, *in) : 255;
 }
 
-// Whole rows, which lie together on both sides. The transfer goes on when the op is done.
+// A band of whole rows. Rows of the output that lie above or below the input are left as they are.
 template <class T, class In>
 int Input_ContiguousSlice_dma(T& out, Shape4 const& before, Shape4 const& start, Shape4 const& size,
                               Shape4 const& selector, Shape4 const&, Shape4 const& extents, Graph& g) {
-  Source in(g, selector, extents);
+  std::optional<values> const in = graph_input(g, selector, extents);
   if (!in) return 255;
-  if (size.dims != view_of(out).size) return 255;
-  values const source = in.elements();
-  if (start.dims != before.dims || in.size != size.dims || !out.interface()->compare_equal(*source.codes))
-    return copy_window(out, source, before, start, 0);
-  return g.dma.do_memcpy(out.raw_data(), in.data, out.total_storage_bytes()), 0;
+  int64_t const top = int64_t(start.dims[1]) - before.dims[1], height = extents.dims[1];
+  int64_t const first = std::clamp<int64_t>(top, 0, height);
+  int64_t const end = std::clamp<int64_t>(top + size.dims[1], first, height);
+  if (first == end) return 0;
+
+  coords const from = {start.dims[0], uint32_t(first), 0, 0}, to = {0, uint32_t(first - top), 0, 0};
+  coords const band = {size.dims[0], uint32_t(end - first), size.dims[2], extents.dims[3]};
+  if (!contains(*in, from, band) || !contains(out, to, band)) return 255;
+  return start_transfer(g.dma, part(out, to, band), part(*in, from, band));
 }
 
+// Any window, with the pad value where it reaches beyond the input.
 template <class T, class In, class Pad>
 int Input_SlicePad_impl(T& out, Shape4 const& before, Shape4 const& start, Shape4 const& size, Pad const& pad,
                         Shape4 const& selector, Shape4 const&, Shape4 const& extents, Graph const& g) {
-  Source in(g, selector, extents);
-  if (!in || size.dims != view_of(out).size) return 255;
-  return copy_window(out, in.elements(), before, start, pad_code(out, pad));
+  std::optional<values> const in = graph_input(g, selector, extents);
+  if (!in || !contains(out, {}, size.dims)) return 255;
+  return copy_window(part(out, {}, size.dims), *in, before, start, pad_code(out, pad));
+}
+
+template <class Out, class In> static void slice_row() {
+  op<Input_ContiguousSlice_dma<Out, In>>("*InputSlice", DEFAULT, uses_dma);
+}
+template <class Out, class In, class Pad = Tensor> static void slice_pad_row(Cost cost = DEFAULT) {
+  op<Input_SlicePad_impl<Out, In, Pad>>("*InputSlicePad", cost, uses_zel);
 }
 
 void input_ops() {
@@ -74,75 +85,87 @@ void input_ops() {
   op<input_impl<Tensor>>("*Input");
   each_class<PlainFloat, QuantUint8, QuantInt8, QuantInt16>(
       []<class T>() { op<input_impl<T>>("*Input", SNAIL); });
-  auto const slice = []<class T, class In>() {
-    op<Input_ContiguousSlice_dma<T, In>>("*InputSlice", DEFAULT, uses_dma);
-  };
-  auto const slice_pad = []<class T, class In>() {
-    op<Input_SlicePad_impl<T, In, Tensor>>("*InputSlicePad", DEFAULT, uses_zel);
-  };
-  slice.operator()<QuantUint8_TCM, QuantUint8>();
-  slice.operator()<QuantInt8_TCM, QuantInt8>();
-  slice.operator()<QuantInt16_TCM, QuantInt16>();
-  slice.operator()<QuantUint16_TCM, QuantUint16>();
-  slice.operator()<PlainFloat_TCM, PlainFloat>();
-  slice_pad.operator()<QuantUint8_TCM, QuantUint8>();
-  slice_pad.operator()<QuantInt8_TCM, QuantInt8>();
-  slice_pad.operator()<QuantInt16_TCM, QuantInt16>();
-  slice_pad.operator()<PlainFloat_TCM, PlainFloat>();
-  op<Input_SlicePad_impl<PlainFloat_TCM, PlainFloat, Int32>>("*InputSlicePad", FAST, uses_zel);
-  slice_pad.operator()<QuantUint16_TCM, QuantUint16>();
-  slice.operator()<PlainFloat16_TCM, PlainFloat16>();
-  slice_pad.operator()<PlainFloat16_TCM, PlainFloat16>();
+
+  slice_row<QuantUint8_TCM, QuantUint8>();
+  slice_row<QuantInt8_TCM, QuantInt8>();
+  slice_row<QuantInt16_TCM, QuantInt16>();
+  slice_row<QuantUint16_TCM, QuantUint16>();
+  slice_row<PlainFloat_TCM, PlainFloat>();
+  slice_row<PlainFloat16_TCM, PlainFloat16>();
+
+  slice_pad_row<QuantUint8_TCM, QuantUint8>();
+  slice_pad_row<QuantInt8_TCM, QuantInt8>();
+  slice_pad_row<QuantInt16_TCM, QuantInt16>();
+  slice_pad_row<PlainFloat_TCM, PlainFloat>();
+  slice_pad_row<PlainFloat_TCM, PlainFloat, Int32>(FAST);
+  slice_pad_row<QuantUint16_TCM, QuantUint16>();
+  slice_pad_row<PlainFloat16_TCM, PlainFloat16>();
 }
 
 namespace rules {
 
-// Flat tensors of these types can be read right into fast memory, if they take no more than half of it.
-static Cond slices(Ref x) {
-  return [=](Context c) {
-    OutputDef const& d = c.outdef(x(c));
-    bool const type = d.dtype != Int32 && d.dtype != QInt32 && element_size(d.dtype) != 0;
-    uint64_t bytes = element_size(d.dtype);
-    for (int i = 0; i < 4; ++i) bytes *= d.max_sizes[i];
-    return type && 2 * bytes <= c.config.vtcm_size;
+// Whether the slice forms can make a tensor of x's type with these extents. It may take half of VTCM.
+static Cond readable_into_vtcm(Ref x, Size b, Size h, Size w, Size d) {
+  Cond const has_rows = DTYPE(x) == QUInt16 || DTYPE(x) == QUint8 || DTYPE(x) == Float32 ||
+                        DTYPE(x) == Float16 || DTYPE(x) == QInt8 || DTYPE(x) == QInt16;
+  return has_rows && [=, bytes = ELEMENTSIZE(x)](Context c) {
+    return 2.0 * bytes(c) * b(c) * h(c) * w(c) * d(c) <= c.config.vtcm_size;
   };
 }
-static Size elements(Ref x) { return DIM(x, 0) * DIM(x, 1) * DIM(x, 2) * DIM(x, 3); }
+
+static Cond as_many_elements(Ref a, Ref b) {
+  return [=](Context c) {
+    auto const elements = [&](OpRef x) {
+      auto const& size = c.outdef(x).max_sizes;
+      return double(size[0]) * size[1] * size[2] * size[3];
+    };
+    return elements(a(c)) == elements(b(c));
+  };
+}
 
 void input_rules() {
-  Tree const zeros = gen_Shape(0, 0, 0, 0);
-  Trees const selected = list("insel", "orig", "eff");
-  rule(2000, Op("Input"), DTYPE("*") != Multi, Op("*Input", zeros, gen_ShapeOf("*"), gen_ShapeOf("*")));
-  rule(2000, Op("Reshape", LET("Inp", Op("*Input", selected))),
-       elements("*") == elements("orig") && SAME_ENCODING("*", "Inp"),
-       Op("*Input", "insel", "orig", gen_ShapeOf("*")));
-  rule(2000, Op("$Out", Op("Input"), "insel"), ALWAYS,
-       Op("*Input", "insel", gen_ShapeOf("*"), gen_ShapeOf("*")));
+  Tree const zeros = gen_Shape(0, 0, 0, 0), own_shape = gen_ShapeOf("*");
+  Trees const source = list("insel", "orig", "eff");
+  Tree const input = LET("Inp", Op("*Input", source));
 
-  // Slices and pads of an input are done while it is read.
-  Tree const padded =
-      Op("SlicePad_shape", LET("Inp", Op("*Input", selected)), "Before", "Start", "Out", "Value");
-  Cond const codes = DTYPE("Inp") == QUint8 || DTYPE("Inp") == QUInt16 || SAME_ENCODING("*", "Inp");
-  Cond const possible = slices("Inp") && slices("*") && codes;
-  Cond const only_rows_and_columns = DIM("Out", 0) == 1 && DIM("Before", 0) == 0 &&
-                                     DIM("Before", 3) == DIM("Start", 3) && DIM("Out", 3) == DIM("Inp", 3);
-  Cond const columns =
-      DIM("Out", 2) >= DIM("Inp", 2) + DIM("Before", 2) - DIM("Start", 2) || DIM("Out", 2) < DIM("Inp", 2);
-  rule(3000, padded, possible && only_rows_and_columns && columns,
-       Op("flat_from_vtcm", Op("*InputSlicePad", "Before", "Start", "Out", "Value", selected)));
+  // One op for each graph input. A reshape only changes the extents under which it is read.
+  rule(2000, Op("Input"), DTYPE("*") != Multi, Op("*Input", zeros, own_shape, own_shape));
+  rule(2000, Op("Reshape", input), as_many_elements("*", "orig") && SAME_ENCODING("*", "Inp"),
+       Op("*Input", "insel", "orig", own_shape));
+  rule(2000, Op("$Out", Op("Input"), "insel"), ALWAYS, Op("*Input", "insel", own_shape, own_shape));
 
-  // Where batches or channels change too, that comes afterwards.
+  // Rows and columns are cut and padded while the input is read. Unsigned codes may differ in their encoding:
+  // where that matters, a "Requantize" has been put behind the window by now.
+  Tree const window = Op("SlicePad_shape", input, "Before", "Start", "Out", "Value");
+  auto const read = [&](Tree before, Tree start, Tree size) {
+    return Op(flats.out_of, Op("*InputSlicePad", before, start, size, "Value", source));
+  };
+  Cond const unsigned_codes = DTYPE("*") == DTYPE("Inp") && (DTYPE("*") == QUint8 || DTYPE("*") == QUInt16);
+  Cond const same_codes = unsigned_codes || SAME_ENCODING("*", "Inp");
+  Cond const one_image_all_channels = DIM("Out", 0) == 1 && DIM("Before", 0) == 0 &&
+                                      DIM("Before", 3) == DIM("Start", 3) && DIM("Out", 3) == DIM("Inp", 3);
+  Cond const to_the_right_edge = DIM("Out", 2) >= DIM("Inp", 2) + DIM("Before", 2) - DIM("Start", 2);
+  rule(3000, window,
+       same_codes && one_image_all_channels && (to_the_right_edge || DIM("Out", 2) < DIM("Inp", 2)) &&
+           readable_into_vtcm("Inp", DIM("*", 0), DIM("*", 1), DIM("*", 2), DIM("*", 3)),
+       read("Before", "Start", "Out"));
+
+  // Where images or channels change too, that comes afterwards.
   auto const rows_and_columns = [](Tag x) { return gen_Shape(0, DIM(x, 1), DIM(x, 2), 0); };
-  auto const others = [](Tag x) { return gen_Shape(DIM(x, 0), 0, 0, DIM(x, 3)); };
+  auto const images_and_channels = [](Tag x) { return gen_Shape(DIM(x, 0), 0, 0, DIM(x, 3)); };
   Tree const between = gen_Shape(DIM("Inp", 0), DIM("*", 1), DIM("*", 2), DIM("Inp", 3));
-  Tree const read = Op("flat_from_vtcm", Op("*InputSlicePad", rows_and_columns("Before"),
-                                            rows_and_columns("Start"), between, "Value", selected));
-  rule(3000, padded, possible && !only_rows_and_columns,
-       Op("SlicePad_shape", typed("Inp", shaped(between, read)), others("Before"), others("Start"),
-          gen_Shape(DIM("Out", 0), DIM("*", 1), DIM("*", 2), DIM("Out", 3)), "Value"));
+  Tree const first_step = read(rows_and_columns("Before"), rows_and_columns("Start"), between);
+  rule(3000, window,
+       same_codes && !one_image_all_channels &&
+           readable_into_vtcm("Inp", DIM("Inp", 0), DIM("*", 1), DIM("*", 2), DIM("Inp", 3)),
+       Op("SlicePad_shape", typed("Inp", shaped(between, first_step)), images_and_channels("Before"),
+          images_and_channels("Start"), gen_Shape(DIM("Out", 0), DIM("*", 1), DIM("*", 2), DIM("Out", 3)),
+          "Value"));
 
-  rule(3001, Op("*Input", selected), slices("*"),
-       Op("flat_from_vtcm", Op("*InputSlice", zeros, zeros, gen_ShapeOf("*"), selected)));
+  // What is read whole goes into VTCM too. Ops that can work there will take the move away.
+  rule(3001, Op("*Input", source),
+       readable_into_vtcm("*", DIM("*", 0), DIM("*", 1), DIM("*", 2), DIM("*", 3)),
+       Op(flats.out_of, Op("*InputSlice", zeros, zeros, own_shape, source)));
 }
 
 }  // namespace rules

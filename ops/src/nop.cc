@@ -2,13 +2,13 @@
 #include "include/op_unit.h"
 #include "include/rule_families.h"
 
-template <class Out, class In> int nop_impl(Out& out, In const& in) {
-  return pelk::tensor_copy_4d(out, in), 0;
-}
+template <class Out, class In> int nop_impl(Out& out, In const& in) { return assign_in_order(out, in); }
 
+// The same codes, whatever the output takes them to mean.
 template <class Out, class In> int null_requant_impl(Out& out, In const& in) {
-  if (view_of(out).size != view_of(in).size) return 255;
-  return copy(view_of(out), view_of(in)), 0;
+  if (!covers(out, in)) return 255;
+  copy(part(view_of(out), {}, view_of(in).size), view_of(in));
+  return 0;
 }
 
 void nop_ops() {
@@ -27,8 +27,10 @@ namespace rules {
 
 void nop_rules() {
   rule(2009, Op("InhibitConstProp", "In"), ALWAYS, Op("*Nop", "In"));
-  split(4102, Op("NullRequant", "In"), 3, 256, {"In"});
-  split(4102, Op("NullRequant", "In"), 1, TILE_HEIGHT, {"In"});
+
+  Tree const null_requant = Op("NullRequant", "In");
+  split(4102, null_requant, 3, 256, {"In"});
+  split(4102, null_requant, 1, TILE_HEIGHT, {"In"});
 }
 
 }  // namespace rules

@@ -1,28 +1,29 @@
 // Graph outputs: results go straight into the caller's buffers, whole or as the part of an output that they
-// are.
+// are. The depth of the selector is the number of the graph output.
 #include "include/graph.h"
 #include "include/log.h"
 #include "include/op_unit.h"
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
+#include "internal_includes/transfer.h"
 
 using Shape4 = TensorShape<4>;
 
-// `in` lies at `offset` in the output that the selector names.
+// Puts `in` at `offset` into the output that the selector names; -1 where there is no such output, or no room
+// in it. A window has all channels. A flat one is still under way when this returns; croutons are not.
 static int write_output(Tensor const& in, coords offset, Shape4 const& selector, Graph const& g) {
   uint32_t const index = selector.dims[3];
   if (index >= g.output_tensors.size()) {
     log_line("tarsine/ops/src/output:27:Graph does not have %d outputs\n", int(index + 1));
     return -1;
   }
-  Tensor* const out = g.output_tensors[index].get();
-  if (!out || !out->raw_data()) return -1;
-  offset[3] = 0;
-  coords const size = view_of(in).size, room = view_of(*out).size;
-  for (int i = 0; i < 4; ++i)
-    if (uint64_t(offset[i]) + size[i] > room[i]) return -1;
-  if (size[3] != room[3]) return -1;
-  return assign(part(*out, offset, size), in);
+  Tensor const* const output = g.output_tensors[index].get();
+  if (!output) return -1;
+  values const out = *output;
+  coords const start = {offset[0], offset[1], offset[2], 0}, size = view_of(in).size;
+  bool const has_buffer = out.at.order.flat() && (output->raw_data() || empty(out.at));
+  if (!has_buffer || size[3] != out.at.size[3] || !contains(out, start, size)) return -1;
+  return start_transfer(g.dma, part(out, start, size), in);
 }
 
 template <class T> int output_via_dma_impl(T const& in, Shape4 const& selector, Graph const& g) {
@@ -59,6 +60,7 @@ void output_ops() {
 namespace rules {
 
 void output_rules() {
+  // One op for each result.
   Tree const result = Op("*Output", INPUT("*", START("I")), gen_Shape(0, 0, 0, START("I")));
   rule(2000, OpV("Output"), ALWAYS, OP_ITER(Op("$"), "I", 0, N_INPUTS("*"), result));
   rule(4000, Op("*Output", "In", "Sel"), ALWAYS, Op("*OutputSlice", "In", gen_Shape(0, 0, 0, 0), "Sel"));
@@ -67,7 +69,8 @@ void output_rules() {
   Tree const joined = LET("Join", OpV("Concat", LET("Axis", Op("$Const")), "First"));
   Tree const piece =
       Op("*OutputSlice", INPUT("Join", START("I")), offset_into_concat("I", "Join", "offset"), "insel");
-  rule(5000, Op("*OutputSlice", joined, "offset", "insel"), CONST_INT("Axis", 0) < 3,
+  rule(5000, Op("*OutputSlice", joined, "offset", "insel"),
+       CONST_INT("Axis", 0) >= 0 && CONST_INT("Axis", 0) < 3,
        OP_ITER(Op("$"), "I", 1, N_INPUTS("Join"), piece));
 
   // Results in fast memory are read there.

@@ -1,24 +1,23 @@
-// Real numbers become codes.
+// Real numbers become codes. The three implementations round in three ways, each as stored graphs expect.
 #include "kernels/quantize.h"
 
 #include "include/op_unit.h"
 #include "include/rule_families.h"
 #include "kernels/activations.h"
 
-template <class Out, class In> int quantize_impl(Out& out, In const& in) { return assign(out, in); }
+// Ties to even.
+template <class Out, class In> int quantize_impl(Out& out, In const& in) { return assign_each(out, in); }
 
-// As fast as the vector unit does it: the quotient has half precision.
+// As the vector unit does it for bytes: the quotient has half precision, and ties go up.
 template <class Out, class In> int quantize_zel_impl(Out& out, In const& in) {
-  if (view_of(out).size != view_of(in).size) return 255;
-  kernels::quantize_f_to_b const code(out.interface_scale(), out.interface_offset());
-  return each(view_of(out), code, view_of(in)), 0;
+  return assign_each(out, kernels::quantize_f_to_b(out.interface_scale(), out.interface_offset()), in);
 }
 
+// As it does for 16 bits: the quotient counts in 64ths, and ties go up.
 template <class Out, class In> int quantize_f_to_x16_tile(Out& out, In const& in) {
-  if (view_of(out).size != view_of(in).size) return 255;
   using Code = std::conditional_t<pelk::tensor_kind<Out>.dtype == DType::QInt16, int16_t, uint16_t>;
-  kernels::quantize_f_to_x16<Code> const code(out.interface_scale(), out.interface_offset());
-  return each(view_of(out), code, view_of(in)), 0;
+  return assign_each(out, kernels::quantize_f_to_x16<Code>(out.interface_scale(), out.interface_offset()),
+                     in);
 }
 
 void quantize_ops() {
@@ -27,39 +26,57 @@ void quantize_ops() {
   op<quantize_zel_impl<QuantUint8, PlainFloat>>("Quantize", SNAIL, uses_zel);
   op<quantize_zel_impl<QuantUint8_TCM, PlainFloat_TCM>>("Quantize", SNAIL, uses_zel);
   op<quantize_impl<QuantUint8, QuantUint8>>("Quantize", SNAIL);
-  op<quantize_f_to_x16_tile<QuantUint16, PlainFloat>>("Quantize", DEFAULT, uses_zel);
-  op<quantize_f_to_x16_tile<QuantUint16_TCM, PlainFloat_TCM>>("Quantize", DEFAULT, uses_zel);
-  op<quantize_f_to_x16_tile<QUint16Crouton, PlainFloat>>("Quantize", DEFAULT, uses_zel);
-  op<quantize_f_to_x16_tile<QUint16Crouton_TCM, PlainFloat_TCM>>("Quantize", DEFAULT, uses_zel);
-  op<quantize_f_to_x16_tile<QuantInt16, PlainFloat>>("Quantize", DEFAULT, uses_zel);
-  op<quantize_f_to_x16_tile<QuantInt16, PlainFloat_TCM>>("Quantize", DEFAULT, uses_zel);
+  each_pair<OutIn<QuantUint16, PlainFloat>, OutIn<QuantUint16_TCM, PlainFloat_TCM>,
+            OutIn<QUint16Crouton, PlainFloat>, OutIn<QUint16Crouton_TCM, PlainFloat_TCM>,
+            OutIn<QuantInt16, PlainFloat>, OutIn<QuantInt16, PlainFloat_TCM>>(
+      []<class Out, class In>() { op<quantize_f_to_x16_tile<Out, In>>("Quantize", DEFAULT, uses_zel); });
 }
 
 namespace rules {
+
+// The types that have an implementation from VTCM to VTCM.
+static Cond quantizable_in_vtcm(Ref x) {
+  return DTYPE(x) == Float32 && (DTYPE("*") == QUint8 || DTYPE("*") == QUInt16);
+}
+
+// Whether the result fits into VTCM beside the floats that it is made of.
+static bool fits_beside_its_floats(Context c) {
+  static Tag const root = "*";
+  OutputDef const& d = c.outdef(c.lookup(root));
+  double const elements = double(d.max_sizes[0]) * d.max_sizes[1] * d.max_sizes[2] * d.max_sizes[3];
+  return elements * (sizeof(float) + element_size(d.dtype)) < c.config.vtcm_size;
+}
 
 void quantize_rules() {
   Tree const quantize = Op("Quantize", "In");
   rule(1000, Op("TKA_Quantize", "In"), ALWAYS, quantize);
   rule(2000, quantize, SAME_ENCODING("In", "*"), "In");
 
-  // A slice or pad of a quantized graph input is done while the input is read, if it pads with 0.
-  Tree const selected = LET("Inp", Op("*Input", "insel", "orig", "eff"));
-  Cond const only_rows_and_columns = DIM("Out", 0) == 1 && DIM("Before", 0) == 0 &&
-                                     DIM("Before", 3) == DIM("Start", 3) && DIM("Out", 3) == DIM("Inp", 3) &&
-                                     DIM("Out", 2) >= DIM("Inp", 2) + DIM("Before", 2) - DIM("Start", 2);
-  Cond const zeros = CONST_INT("Value", 0) == ZERO_OFFSET("*") && DTYPE("Inp") == Float32;
-  Tree const read =
-      Op("*InputSlicePad", "Before", "Start", "Out", gen_ConstScalar_f32(0.0f), "insel", "orig", "eff");
-  rule(3000, Op("SlicePad_shape", Op("Quantize", selected), "Before", "Start", "Out", "Value"),
-       only_rows_and_columns && zeros && fits_vtcm({"*", "*"}, flats),
-       Op("flat_from_vtcm", Op("Quantize", encoded(Float32, 0, 1.0f, read))));
+  // Rows and columns of a graph input are cut and padded while it is read, as floats. The pad value is a
+  // code, and only that of 0 is sure to come back from a float.
+  Trees const source = list("insel", "orig", "eff"), window = list("Before", "Start", "Out");
+  Cond const one_image_all_channels = DIM("Out", 0) == 1 && DIM("Before", 0) == 0 &&
+                                      DIM("Before", 3) == DIM("Start", 3) && DIM("Out", 3) == DIM("Inp", 3);
+  Cond const to_the_right_edge = DIM("Out", 2) >= DIM("Inp", 2) + DIM("Before", 2) - DIM("Start", 2);
+  Cond const pads_with_zero = CONST_INT("Value", 0) == ZERO_OFFSET("*");
+  Tree const floats =
+      encoded(Float32, 0, 1.0f, Op("*InputSlicePad", window, gen_ConstScalar_f32(0.0f), source));
+  rule(3000, Op("SlicePad_shape", Op("Quantize", LET("Inp", Op("*Input", source))), window, "Value"),
+       one_image_all_channels && to_the_right_edge && pads_with_zero && quantizable_in_vtcm("Inp") &&
+           fits_beside_its_floats,
+       Op(flats.out_of, Op("Quantize", floats)));
 
-  // Floats in fast memory are quantized there. Croutons come of it afterwards: there are none of floats.
-  Cond const possible = DTYPE("X") == Float32 && (DTYPE("*") == QUint8 || DTYPE("*") == QUInt16);
-  rule(4010, Op(croutons.into, Op("Quantize", Op(flats.out_of, "X"))), possible,
-       Op("ForceFormat_Crouton", Op("Quantize", "X")));
-  push_out(4020, {quantize, {"In"}, "Quantize", ALWAYS, flats, flats});
+  // Floats in VTCM are quantized there. Nothing makes croutons of floats: the moves out and in again become a
+  // "ForceFormat_Crouton", which then changes places with the op.
+  Tree const from_vtcm = LET("In", Op(flats.out_of, "Floats"));
+  rule(4010, Op(croutons.into, Op("Quantize", from_vtcm)),
+       quantizable_in_vtcm("In") && fits_vtcm({"In", "*"}),
+       Op("Quantize.tcm", like("In", Op(croutons.into, "In"))));
+  push_out(4020, {quantize, {"In"}, "Quantize.tcm", ALWAYS, flats, flats});
   rule(4100, Op("Quantize", Op("ForceFormat_Crouton", "In")), ALWAYS, Op("ForceFormat_Crouton", quantize));
+  rule(4100, Op("Quantize.tcm", "In"), ALWAYS, quantize);
+
+  // There and back again.
   rule(4000, Op("Dequantize", quantize), DTYPE("In") == DTYPE("*"), "In");
 }
 

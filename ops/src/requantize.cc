@@ -2,10 +2,10 @@
 #include "include/rule_families.h"
 #include "internal_includes/lookup_table.h"
 
-template <class Out, class In> int requantize_impl(Out& out, In const& in) { return assign(out, in); }
+template <class Out, class In> int requantize_impl(Out& out, In const& in) { return assign_each(out, in); }
 
 int requantize_tablegen_impl(cls::QuantUint8& out, Tensor const& stepsize, Tensor const& zero_offset) {
-  return make_lut_from_function(out, stepsize, zero_offset, [](float x) { return x; });
+  return make_lut_from_function(out, stepsize, zero_offset, std::identity());
 }
 
 void requantize_ops() {
@@ -22,13 +22,15 @@ void requantize_rules() {
   Tree const requantize = Op("Requantize", "Input");
   rule(1000, Op("TKA_Convert", "Input", "Dynamic_In", "Dynamic_Out"),
        CONST_INT("Dynamic_In", 0) == 0 && CONST_INT("Dynamic_Out", 0) == 0, requantize);
-  for (int const priority : {2000, 4100, 4101})
+  for (int const priority : {2000, 4100, 4101})  // other rules leave such ops behind
     rule(priority, requantize, SAME_ENCODING("Input", "*"), "Input");
   rule(2004, requantize, DTYPE("Input") == QUint8 && DTYPE("*") == QUint8,
        table_lookup("Input", "Requant_TableGen"));
+
   split(2005, requantize, 0, 1, {"Input"});
   split(2005, requantize, 3, 256, {"Input"});
   split(2006, requantize, 1, TILE_HEIGHT, {"Input"});
+
   pull_in(4010, {requantize, {"Input"}, "Requantize"});
   push_out(4010, {requantize, {"Input"}, "Requantize"});
   push_out(4020, {requantize, {"Input"}, "Requantize", ALWAYS, flats, flats});
