@@ -48,10 +48,16 @@ PlainInterface<float> const f32;
 PlainInterface<Float16> const f16;
 PlainInterface<int32_t> const whole;
 
-int const registered = [] {
-  measure("QUint8", u8), measure("QInt8", i8), measure("QUInt16", u16), measure("QInt16", i16);
-  measure("QInt32", i32), measure("Float32", f32), measure("Float16", f16), measure("Int32", whole);
-  return 0;
+bool const registered = [] {
+  measure("QUint8", u8);
+  measure("QInt8", i8);
+  measure("QUInt16", u16);
+  measure("QInt16", i16);
+  measure("QInt32", i32);
+  measure("Float32", f32);
+  measure("Float16", f16);
+  measure("Int32", whole);
+  return true;
 }();
 
 }  // namespace

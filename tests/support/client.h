@@ -4,9 +4,11 @@
 //   auto const in = n.input({1, 8, 8, 32}, DType::Float32);
 //   auto const out = n.node("Nop", {in}, {1, 8, 8, 32}, DType::Float32);
 //   n.output({out});
-//   std::vector<std::byte> const result = n.run({image})[0];
+//   Bytes const result = n.run({image})[0];
 #pragma once
 #include <gtest/gtest.h>
+
+#include <map>
 
 #include "examples/remote_client.h"
 #include "include/graph_registry.h"
@@ -31,6 +33,16 @@ class Client {
   }
 
   uint32_t input(coords size, DType type, Encoding e = {}) { return node("Input", {}, size, type, e); }
+  // A graph has only one node for all its inputs.
+  std::vector<uint32_t> inputs(std::vector<OutputDef> const& defs) {
+    EXPECT_EQ(append("Input", {}, defs), 0);
+    std::vector<uint32_t> all = {last_};
+    for (uint32_t i = 1; i < defs.size(); ++i) {
+      all.push_back(++last_);
+      further_outputs_[last_] = {all[0], i};
+    }
+    return all;
+  }
   uint32_t node(std::string const& op, std::vector<uint32_t> const& inputs, coords size, DType type,
                 Encoding e = {}) {
     OutputDef const d = def(size, type, e);
@@ -43,6 +55,8 @@ class Client {
     return last_;
   }
   uint32_t scalar(float x) { return constant<float>({0, DType::Float32, {1, 1, 1, 1}}, {x}); }
+  uint32_t integer(int32_t x) { return constant<int32_t>({0, DType::Int32, {1, 1, 1, 1}}, {x}); }
+  uint32_t shape(coords extents) { return constant<int32_t>(def(extents, DType::Int32), {}); }
 
   GraphStatus prepare() { return graph_->prepare(); }
   Graph& graph() { return *graph_; }
@@ -67,12 +81,14 @@ class Client {
   GraphStatus append(std::string const& op, std::vector<uint32_t> const& inputs,
                      std::span<OutputDef const> outputs) {
     std::vector<InputDef> in;
-    for (uint32_t const i : inputs) in.push_back({i, 0});
+    for (uint32_t const i : inputs)
+      in.push_back(further_outputs_.contains(i) ? further_outputs_[i] : InputDef{i, 0});
     return graph_->append_node(op, ++last_, in, outputs);
   }
 
   uint32_t const id_;
   std::shared_ptr<Graph> const graph_;
+  std::map<uint32_t, InputDef> further_outputs_;  // of a node with several, by the ids that stand for them
   uint32_t last_ = 0;
 };
 
