@@ -38,6 +38,10 @@ int nn_os_vtcm_kro_cached_acquire(VtcmRegion&);
 int nn_os_vtcm_kro_cached_release(VtcmRegion&);
 bool nn_os_vtcm_kro_release_status(VtcmRegion const&);
 
+// ---- Caches
+
+void os_cleang();  // writes the whole data cache back
+
 // ---- Threads and time
 
 int nn_os_thread_create(drel_thread_t* id, drel_thread_attr_t const&, void (*body)(void*), void* argument);

@@ -141,6 +141,13 @@ bool nn_os_vtcm_kro_release_status(VtcmRegion const& r) {
   return call(0, compute_resource_check_release_request, r.context) == 1;
 }
 
+// ---- Caches
+
+void os_cleang() {
+  constexpr int whole_cache = 2;
+  drel_mem_cache_phys_clean(0, 0, whole_cache);
+}
+
 // ---- Threads
 
 int nn_os_thread_create(drel_thread_t* id, drel_thread_attr_t const& wanted, void (*body)(void*),
