@@ -10,57 +10,18 @@
 
 #include "include/dma.h"
 #include "include/graph_options.h"
-#include "include/opdef.h"
+#include "include/opdef_map.h"
 #include "include/tarsine_nn_graph.h"
 #include "include/vtcm.h"
 
 namespace fa {
 class FancyAllocator;
 }
-class nndebug_dumper;
+class NnDebugDumper;
 namespace pelk {
-class PythonDump;
 struct SpillFillRequest;
 struct SpillFillPair;
 }  // namespace pelk
-
-// The definitions of a graph in the order of their ids. Ids mostly count up, from 1 or from the first that
-// the graph makes: those are found without a search.
-class OpDefMap : private std::map<uint64_t, OpDefPtr> {
- public:
-  using base = std::map<uint64_t, OpDefPtr>;
-  using base::begin, base::end, base::rbegin, base::rend, base::size, base::empty;
-  using base::iterator, base::const_iterator, base::node_type;
-
-  iterator find(uint64_t id) {
-    iterator const* const place = place_of(id);
-    return place && *place != end() && (*place)->first == id ? *place : base::find(id);
-  }
-  const_iterator find(uint64_t id) const { return const_cast<OpDefMap*>(this)->find(id); }
-  bool contains(uint64_t id) const { return find(id) != end(); }
-  OpDefPtr& at(uint64_t id) { return const_cast<OpDefPtr&>(std::as_const(*this).at(id)); }
-  OpDefPtr const& at(uint64_t id) const {
-    auto const i = find(id);
-    return i != end() ? i->second : throw std::out_of_range("map::at:  key not found");
-  }
-  std::pair<iterator, bool> try_emplace(uint64_t id);
-  OpDefPtr& operator[](uint64_t id) { return try_emplace(id).first->second; }
-  void erase(iterator i) { forget(i), base::erase(i); }
-  node_type extract(iterator i) { return forget(i), base::extract(i); }
-
- private:
-  static constexpr uint64_t first_made = OpRef::first_generated << 32;
-  // What counts up: a generated id has a high word of its own, a client's has none.
-  static uint64_t number(uint64_t id) { return id < first_made ? id : (id - first_made) >> 32; }
-  iterator* place_of(uint64_t id) {
-    auto& all = id < first_made ? given_ : made_;
-    return number(id) < all.size() ? &all[number(id)] : nullptr;
-  }
-  void forget(iterator i) {
-    if (iterator* const place = place_of(i->first); place && *place == i) *place = end();
-  }
-  std::vector<iterator> given_, made_;  // by number; end() where there is none
-};
 
 class Graph final : public TarsineNNGraph {
  public:
@@ -76,8 +37,8 @@ class Graph final : public TarsineNNGraph {
   };
 
   explicit Graph(uint32_t id);
-  // Reads a prepared graph, or the definitions of one that still has to be prepared. state() tells how it
-  // went.
+  // Reads a prepared graph, and state() tells how that went; or the definitions of one that still has to be
+  // prepared, and throws where they cannot be read.
   Graph(uint32_t id, pelk::Deserializer&, bool prepared);
   ~Graph() override;
 
@@ -200,8 +161,13 @@ class Graph final : public TarsineNNGraph {
   uint32_t spawn_count = 0;
 
   using Failures = std::map<uint64_t, GraphStatus>;
-  GraphStatus prepare_op(OpRef, bool to_keep, Failures* = nullptr);  // and those that it reads
+  // Makes the op of a definition, after those that it reads, and enters them into op_map. 100 for a "$Out"
+  // node, which gets none. A node in `failures` fails all that read it, and those that fail are entered
+  // there.
+  GraphStatus prepare_op(OpRef, bool to_keep, Failures* failures = nullptr);
   Tensor const* get_tensor(OpRef, uint32_t output) const;
+  // One for each output of the input node and each input of the output node; empty where no tensor is
+  // described so.
   GraphStatus allocate_io_tensors();
 
   // ---- Preparation, in parts of its own
@@ -227,28 +193,29 @@ class Graph final : public TarsineNNGraph {
   void make_validate_pairs();
   void make_validate_multi();
   std::map<uint64_t, std::vector<uint64_t>> correlate_spawns_and_validates() const;
+  // Reorders the run list, as far as the plan of the fast memory allows, so that ops wait less for others.
   void schedule_for_perf();
   GraphStatus process_null_ops_to_dummy(std::vector<Op*>& run_list, std::vector<Op*>& null_ops);
-  GraphStatus allocate_for_reschedule();
-  GraphStatus allocate_physical();
+  GraphStatus allocate_for_reschedule();  // places in the fast memory, by options.allocator_version
+  GraphStatus allocate_physical();        // places in main memory, and addresses for all tensors
 
   struct PhaseRecord {
     char const* name;
     TimePoint time;
   };
-  std::vector<PhaseRecord> phases;  // when options.collect_timing is set
-  void phase(char const* name);
-  std::shared_ptr<nndebug_dumper> dumper;  // when options.nn_debug_graphs is set
+  std::vector<PhaseRecord> phases;        // when options.collect_timing is set
+  std::unique_ptr<NnDebugDumper> dumper;  // when options.nn_debug_graphs is set
 
   // ---- Running
 
-  GraphStatus compile();  // the executable list
+  GraphStatus compile();  // makes the executable list of the run list; 0
   GraphStatus execute(std::span<tarsine_nn_tensordef const> inputs,
                       std::span<tarsine_nn_tensordef> outputs) override;
-  GraphStatus do_execute();
+  GraphStatus do_execute();  // one run on the buffers that are bound; exceptions pass
+  // From any thread: after its current step, the run offers its fast memory to whoever waits for it.
   void request_yield() { run.flags.fetch_or(pelk::RunState::yield_requested); }
   static int request_yield_callback(unsigned, void* graph);
-  uint64_t perfinfo() const;
+  uint64_t perfinfo() const;                                 // the counter that perf_counter selects
   uint64_t last_count() const { return last_run_.counter; }  // how far it went in the last run
   // The op behind an address in a trace record, or behind its own; null where it is unknown.
   Op* locate_op(void const*) const;
@@ -263,7 +230,9 @@ class Graph final : public TarsineNNGraph {
   pelk::TraceControl trace;
   uint32_t perf_counter = 0;  // what perfinfo() reads
   bool aperture_open = false;
-  nn_mutex busy;  // held while the graph runs, is written or destroyed; taken before execution_mutex()
+  // Held while the graph is prepared, runs (also through its yields), is written or is asked about its last
+  // run. Taken before execution_mutex().
+  nn_mutex busy;
 
   // ---- Clients
 
@@ -288,8 +257,11 @@ class Graph final : public TarsineNNGraph {
 
   // ---- Stored forms
 
-  size_t serialize(pelk::Serializer&);  // a prepared graph; the bytes written, or 0 with an error text
-  std::vector<std::byte> stored();  // the same, in memory. Throws std::runtime_error with that text
+  // Writes a prepared graph, whose inputs and outputs are then no longer bound. The caller holds `busy`.
+  // Returns the bytes written, or 0 with an error text.
+  size_t serialize(pelk::Serializer&);
+  // The same into memory; takes `busy` itself. Throws std::runtime_error where the graph cannot be stored.
+  std::vector<std::byte> stored();
   void serialize_opdefs(pelk::Serializer&) const;
 
  private:
@@ -314,14 +286,7 @@ class Graph final : public TarsineNNGraph {
   GraphStatus merge_outputs(OpRef node, size_t count, Merged&);
   GraphStatus run_once(Op const&);
 
-  GraphStatus do_prepare1(VtcmCacheInstance&);
-  GraphStatus optimize_definitions();
-  GraphStatus do_prepare2_retry_loop(pelk::PythonDump const&);
-  GraphStatus do_prepare2(pelk::PythonDump const&, int& attempt);
-  GraphStatus prepare_ops();
-
-  GraphStatus do_execute_inner();
-  GraphStatus do_yield();
+  class Execution;  // one run, and what it holds
 
   uint32_t const id_;
   State state_ = construction;
@@ -329,8 +294,6 @@ class Graph final : public TarsineNNGraph {
     uint64_t counter = 0, vtcm_acquire_usec = 0, power_and_lock_usec = 0;
     std::vector<ProfileStat::yield_record> yields;
   } last_run_;
-  struct Held;  // what a run holds
-  Held* held_ = nullptr;
   std::vector<Op*> entry_ops_;  // for each entry of the executable list, null for the graph's own
 };
 

@@ -1,7 +1,25 @@
-// Debug dumps of graphs and tensors.
+// Debug dumps of graphs and tensors, for tools to read. Persisted, don't change. None of them fails the
+// graph.
 #pragma once
+#include <cstddef>
+#include <cstdint>
+#include <vector>
 
 class Graph;
+class OpDefMap;
+
+// What a graph with options.nn_debug_graphs has looked like while it was prepared.
+class NnDebugDumper {
+ public:
+  // Remembers the definitions as they are now.
+  void nndebug_capture_phase(OpDefMap const&);
+  // Captures the last phase, and writes all of them and the prepared graph to "serialized_nndebug_graphs.bin"
+  // in the current directory. 0, or -1 with a message.
+  int nndebug_save_all_graphs(Graph&);
+
+ private:
+  std::vector<std::vector<std::byte>> phases_;
+};
 
 // A step of the run list behind every op, where options.op_debug is set: writes the op's outputs to files in
 // options.op_debug_dumpdir. Always 0.

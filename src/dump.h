@@ -11,7 +11,12 @@
 namespace pelk {
 
 struct CloseFile {
-  void operator()(FILE* f) const { f == stdout ? std::fflush(f) : std::fclose(f); }
+  void operator()(FILE* f) const {
+    if (f == stdout)
+      std::fflush(f);
+    else
+      std::fclose(f);
+  }
 };
 using File = std::unique_ptr<FILE, CloseFile>;
 // Nothing for an empty name or a file that can't be opened, which is reported; "--" is the standard output.
@@ -19,6 +24,14 @@ File open_dump(std::string const& name);
 
 // A name from outside as part of a string or comment of any of the languages below.
 std::string escaped(std::string_view name);
+
+// Those that count, however large a rank claims to be.
+inline std::span<uint32_t const> dims_of(OutputDef const& d) {
+  return std::span(d.max_sizes).first(std::min<size_t>(d.rank, d.max_sizes.size()));
+}
+
+// The definitions by their levels; none where these are not known.
+std::vector<std::pair<OpDef const*, uint32_t>> by_level(Graph const&);
 
 // What a node puts out, one by one. Nothing for a node whose "$Out" nodes are incomplete.
 std::vector<OutputDef const*> outputs_of(Graph const&, OpDef const&, bool truegraph);
@@ -29,16 +42,16 @@ class PythonDump {
   PythonDump(Graph const& g, std::string const& file);
 
   // The definitions. `truegraph` hides "$Out" nodes; `inorder` sorts by level, where the levels are known.
-  void summary(char const* name, bool truegraph = true, bool inorder = false) const;
-  void detail() const;  // the ops and their tensors
-  void runlist() const;
-  void flags() const;  // of the ops
-  void joins() const;  // which op waits for which background work
+  void python_pprint_graph_summary(char const* name, bool truegraph = true, bool inorder = false) const;
+  void python_pprint_detail() const;  // the ops and their tensors
+  void python_pprint_runlist() const;
+  void python_pprint_flags() const;  // of the ops
+  void python_pprint_joins() const;  // which op waits for which background work
 
  private:
-  void opdef(OpDef const&, size_t references, int distance, bool truegraph) const;
-  void constant(OpDef const&) const;
-  void dead_nodes(char const* name) const;
+  void python_pprint_one_opdef(OpDef const&, size_t references, int distance, bool truegraph) const;
+  void print_constant(OpDef const&) const;
+  void python_pprint_dead_nodes(char const* name) const;
 
   Graph const& graph_;
   File const out_;
@@ -51,7 +64,7 @@ void graphviz_pprint(Graph const&, std::string const& file, bool with_consts);
 void graph_by_dependency_pprint(Graph&, std::string const& file);
 
 // A C program that builds the definitions again, in their present order; the data of constants is left out.
-// 255 where the file can't be opened.
+// 0, or 255 where the file can't be opened.
 int opdef_serialize(Graph const&, std::string const& file = "graph_dump.c", bool truegraph = false);
 
 }  // namespace pelk

@@ -1,5 +1,6 @@
 #include <atomic>
 #include <cmath>
+#include <unordered_map>
 
 #include "include/fa_alloc.h"
 #include "src/dump.h"
@@ -11,13 +12,14 @@ namespace {
 // Blocks of these kinds are numbered through the whole process.
 std::atomic<int> details, runlists;
 
-constexpr char const* flag_names[] = {"uses_zel", "uses_kro",   "uses_dma",  "for_zel",
-                                      "for_dma",  "move_early", "move_late", "null_exec"};
+constexpr std::pair<OpFlags, char const*> flag_names[] = {
+    {uses_zel, "uses_zel"}, {uses_kro, "uses_kro"},     {uses_dma, "uses_dma"},   {for_zel, "for_zel"},
+    {for_dma, "for_dma"},   {move_early, "move_early"}, {move_late, "move_late"}, {null_exec, "null_exec"}};
 
-void print_flags(FILE* f, char const* indent, Op const& op) {
-  std::fprintf(f, "%s'flags': (", indent);
-  for (int i = 0; i < 8; ++i)
-    if (op.get_flag_word() >> i & uses_zel) std::fprintf(f, "'%s',", flag_names[i]);
+void print_flags(FILE* f, Op const& op) {
+  std::fprintf(f, "\t\t\t'flags': (");
+  for (auto const& [flag, name] : flag_names)
+    if (op.get_flag_word() & flag) std::fprintf(f, "'%s',", name);
   std::fprintf(f, "),\n");
 }
 
@@ -33,7 +35,7 @@ std::string name_of(Graph const& g, Op const& op) {
   return def ? escaped(def->name.view()) : "<unknown>";
 }
 
-uint32_t extent(Tensor const& t, uint32_t i) { return t.rank() == 0 || i < t.rank() ? t.dim(i) : 1; }
+uint32_t extent_of(Tensor const& t, uint32_t i) { return t.rank() == 0 || i < t.rank() ? t.dim(i) : 1; }
 
 }  // namespace
 
@@ -42,7 +44,7 @@ PythonDump::PythonDump(Graph const& g, std::string const& file)
 
 // ---- Definitions
 
-void PythonDump::summary(char const* name, bool truegraph, bool inorder) const {
+void PythonDump::python_pprint_graph_summary(char const* name, bool truegraph, bool inorder) const {
   FILE* const f = out_.get();
   if (!f) return;
   if (inorder && !graph_.ordering.valid) {
@@ -54,22 +56,23 @@ void PythonDump::summary(char const* name, bool truegraph, bool inorder) const {
                truegraph, inorder, name, name);
   auto const print = [&](OpDef const* def, int level) {
     if (!def || (truegraph && !graph_.truegraph_is_needed(*def))) return;
-    opdef(*def, truegraph ? 0 : graph_.num_consumers_of(def->id), level, truegraph);
+    python_pprint_one_opdef(*def, truegraph ? 0 : graph_.num_consumers_of(def->id), level, truegraph);
   };
   if (inorder)
-    for (auto const* r : graph_.ordering.sorted) print(r->def, int(r->level));
+    for (auto const& [def, level] : by_level(graph_)) print(def, int(level));
   else
     for (auto const& [id, entry] : graph_.opdefs) print(entry.def.get(), -1);
   std::fprintf(f, "}\n# :::END:%s:::\n", name);
-  dead_nodes(name);
+  python_pprint_dead_nodes(name);
   std::fflush(f);
 }
 
-void PythonDump::opdef(OpDef const& def, size_t references, int distance, bool truegraph) const {
+void PythonDump::python_pprint_one_opdef(OpDef const& def, size_t references, int distance,
+                                         bool truegraph) const {
   FILE* const f = out_.get();
   std::fprintf(f, "\t0x%016llx: {\n\t\t'operation':'%s',\n", def.id.id + 0ull,
                escaped(def.name.view()).c_str());
-  constant(def);
+  print_constant(def);
   if (!truegraph) std::fprintf(f, "\t\t'references':%d,\n", int(references));
   if (distance >= 0) std::fprintf(f, "\t\t'distance':%d,\n", distance);
 
@@ -87,18 +90,19 @@ void PythonDump::opdef(OpDef const& def, size_t references, int distance, bool t
     std::fprintf(f, "\t{\n\t\t\t'dtype': '%s', 'rank': %d,\n", DType_name(d->dtype), int(d->rank));
     std::fprintf(f, "\t\t\t\t'zero_offset': %d, 'stepsize': %s,\n", d->zero_offset, step.c_str());
     std::fprintf(f, "\t\t\t\t'dims': [");
-    for (uint32_t i = 0; i < std::min(d->rank, 8u); ++i) std::fprintf(f, "%u,", d->max_sizes[i]);
+    for (uint32_t const extent : dims_of(*d)) std::fprintf(f, "%u,", extent);
     std::fprintf(f, "],\n\t\t\t},");
   }
   std::fprintf(f, "\n\t\t],\n\t},\n");
 }
 
-void PythonDump::constant(OpDef const& def) const {
+void PythonDump::print_constant(OpDef const& def) const {
   FILE* const f = out_.get();
   Tensor const* const t = def.get_tensor();
   if (!t || !t->raw_data()) return;
+  constexpr uint32_t most_values = 16, most_bytes = 32;
   kernels::view const v = view_of(*t);
-  if (v.size[0] == 1 && v.size[1] == 1 && v.size[2] == 1 && v.size[3] <= 16) {
+  if (v.size[0] == 1 && v.size[1] == 1 && v.size[2] == 1 && v.size[3] <= most_values) {
     std::fprintf(f, "# VALUES: ");
     for (uint32_t i = 0; i < v.size[3]; ++i)
       std::fprintf(f, "%f, ", t->interface()->read_float(v.at<void>({0, 0, 0, i})));
@@ -109,7 +113,7 @@ void PythonDump::constant(OpDef const& def) const {
   size_t const bytes = info.src_blocks ? info.blocksize : element_size(info.dtype);
   if (info.src_blocks && !v.order.flat()) {
     std::fprintf(f, "\t\t'nblocks': %u, 'datalen': %u*%u,\n", info.nblocks, info.nblocks, unsigned(bytes));
-  } else if (bytes > 32) {
+  } else if (bytes > most_bytes) {
     std::fprintf(f, "\t\t'datalen': %u,\n", unsigned(bytes));
   } else {
     std::fprintf(f, "\t\t'data': \"");
@@ -118,7 +122,7 @@ void PythonDump::constant(OpDef const& def) const {
   }
 }
 
-void PythonDump::dead_nodes(char const* name) const {
+void PythonDump::python_pprint_dead_nodes(char const* name) const {
   FILE* const f = out_.get();
   std::fprintf(f, "%s_remapped_ids = {\n", name);
   for (auto const& [from, to] : graph_.aliases)
@@ -131,7 +135,7 @@ void PythonDump::dead_nodes(char const* name) const {
     else if (entry.def->output.dtype == DType::Multi)
       std::fprintf(f, "# Sorry, skipping multi-output dead node\n");
     else
-      opdef(*entry.def, entry.consumers.size(), -1, true);
+      python_pprint_one_opdef(*entry.def, entry.consumers.size(), -1, true);
   }
   std::fprintf(f, "}\n");
 }
@@ -168,7 +172,7 @@ void print_tensor(FILE* f, Graph const& g, size_t number_of, Tensor const& t) {
     std::fprintf(f, "\t\t\t'zero_offset': %d,\n\t\t\t'stepsize': float(%s),\n", e.offset,
                  number(e.scale).c_str());
   std::fprintf(f, "\t\t\t'dims': [\n");
-  for (uint32_t i = 0; i < 4; ++i) std::fprintf(f, "\t\t\t\t%u,\n", extent(t, i));
+  for (uint32_t i = 0; i < 4; ++i) std::fprintf(f, "\t\t\t\t%u,\n", extent_of(t, i));
   std::fprintf(f, "\t\t\t],\n\t\t\t'blocks': [\n");
   PrintBlocks blocks(f, g, t);
   t.enum_memory_blocks(blocks);
@@ -177,7 +181,7 @@ void print_tensor(FILE* f, Graph const& g, size_t number_of, Tensor const& t) {
 
 }  // namespace
 
-void PythonDump::detail() const {
+void PythonDump::python_pprint_detail() const {
   FILE* const f = out_.get();
   if (!f) return;
   std::unordered_map<Tensor const*, uint64_t> producers;
@@ -210,7 +214,7 @@ void PythonDump::detail() const {
     print_tensors(*op, true);
     print_tensors(*op, false);
     std::fprintf(f, "\t\t\t'cost': %.1f,\n", op->is_const() ? 0 : op->cost());
-    print_flags(f, "\t\t\t", *op);
+    print_flags(f, *op);
     std::fprintf(f, "\t\t},\n");
   }
   std::fprintf(f, "\t},\n\t'tensors': {\n");
@@ -220,7 +224,7 @@ void PythonDump::detail() const {
   std::fflush(f);
 }
 
-void PythonDump::runlist() const {
+void PythonDump::python_pprint_runlist() const {
   FILE* const f = out_.get();
   if (!f) return;
   int const k = ++runlists;
@@ -230,20 +234,20 @@ void PythonDump::runlist() const {
   std::fflush(f);
 }
 
-void PythonDump::flags() const {
+void PythonDump::python_pprint_flags() const {
   FILE* const f = out_.get();
   if (!f) return;
   std::fprintf(f, "graph_res_flags0 = { # :::BEGIN:graph_flag0:::\n\t'graph': {\n");
   for (auto const& [id, op] : graph_.op_map) {
     std::fprintf(f, "\t\t0x%llx: {\n", id + 0ull);
-    print_flags(f, "\t\t\t", *op);
+    print_flags(f, *op);
     std::fprintf(f, "\t\t},\n");
   }
   std::fprintf(f, "\t}\n}\n# :::END:graph_flag0:::\n");
   std::fflush(f);
 }
 
-void PythonDump::joins() const {
+void PythonDump::python_pprint_joins() const {
   FILE* const f = out_.get();
   if (!f) return;
   std::fprintf(f, "\nvalidates = {\n");

@@ -1,4 +1,4 @@
-#include <cstdlib>
+#include <cstring>
 
 #include "include/log.h"
 #include "src/dump.h"
@@ -23,6 +23,15 @@ std::string escaped(std::string_view name) {
   return s;
 }
 
+// By their ids: a definition may have gone since the graph was ordered.
+std::vector<std::pair<OpDef const*, uint32_t>> by_level(Graph const& g) {
+  std::vector<std::pair<OpDef const*, uint32_t>> all;
+  if (!g.ordering.valid) return all;
+  for (Graph::GraphOrdering::record const* const r : g.ordering.sorted)
+    if (OpDef const* const def = g.find({r->id})) all.emplace_back(def, r->level);
+  return all;
+}
+
 std::vector<OutputDef const*> outputs_of(Graph const& g, OpDef const& def, bool truegraph) {
   if (!truegraph) return def.has_output() ? std::vector{&def.output} : std::vector<OutputDef const*>();
   std::vector<Graph::OutNode> nodes;
@@ -42,8 +51,9 @@ void graphviz_pprint(Graph const& g, std::string const& file, bool with_consts) 
     OpDef const& def = *entry.def;
     std::string const name = escaped(def.name.view());
     if (def.has(opdef_flag_const)) {  // drawn once for each use
-      for (uint64_t const c : with_consts ? entry.consumers : std::set<uint64_t>())
-        std::fprintf(f, " x%llx_%llx [ label = \"%llx\\n%s\" ];\n", id + 0ull, c + 0ull, id + 0ull,
+      if (!with_consts) continue;
+      for (uint64_t const reader : entry.consumers)
+        std::fprintf(f, " x%llx_%llx [ label = \"%llx\\n%s\" ];\n", id + 0ull, reader + 0ull, id + 0ull,
                      name.c_str());
       continue;
     }
@@ -68,47 +78,43 @@ void graphviz_pprint(Graph const& g, std::string const& file, bool with_consts) 
 
 namespace {
 
-template <class T, class As> void append_values(std::string& to, void const* data, size_t bytes) {
-  for (size_t at = 0; at + sizeof(T) <= bytes; at += sizeof(T)) {
+template <class T, class Shown = T> std::string list_of(std::span<std::byte const> data) {
+  std::string text;
+  for (; data.size() >= sizeof(T); data = data.subspan(sizeof(T))) {
     T value;
-    std::memcpy(&value, static_cast<char const*>(data) + at, sizeof value);
-    to += std::to_string(As(value)) + ",";
+    std::memcpy(&value, data.data(), sizeof value);
+    text += std::to_string(Shown(value)) + ",";
   }
+  return text;
 }
 
-std::string values(DType type, void const* data, size_t bytes) {
-  std::string s;
+std::string leading_values(DType type, Tensor const& t) {
+  constexpr size_t most_bytes = 24;
+  std::span const data(static_cast<std::byte const*>(t.raw_data()),
+                       std::min(t.total_storage_bytes(), most_bytes));
   switch (type) {
     case DType::QUint8:
-      append_values<uint8_t, int>(s, data, bytes);
-      break;
+      return list_of<uint8_t>(data);
     case DType::QInt8:
-      append_values<int8_t, int>(s, data, bytes);
-      break;
+      return list_of<int8_t>(data);
     case DType::QUInt16:
-      append_values<uint16_t, int>(s, data, bytes);
-      break;
+      return list_of<uint16_t>(data);
     case DType::QInt16:
-      append_values<int16_t, int>(s, data, bytes);
-      break;
+      return list_of<int16_t>(data);
     case DType::Int32:
     case DType::QInt32:
-      append_values<int32_t, int>(s, data, bytes);
-      break;
+      return list_of<int32_t>(data);
     case DType::Float16:
-      append_values<Float16, float>(s, data, bytes);
-      break;
+      return list_of<Float16, float>(data);
     case DType::Float32:
-      append_values<float, float>(s, data, bytes);
-      break;
+      return list_of<float>(data);
     default:
-      break;
+      return "";
   }
-  return s;
 }
 
 void print_dims(FILE* f, OutputDef const& d) {
-  for (uint32_t i = 0; i < std::min(d.rank, 8u); ++i) std::fprintf(f, "%u,", d.max_sizes[i]);
+  for (uint32_t const extent : dims_of(d)) std::fprintf(f, "%u,", extent);
   std::fprintf(f, "]");
 }
 
@@ -126,8 +132,7 @@ void opref_detailed_pprint(FILE* f, Graph const& g, OpDef const& def) {
     Tensor const* const t = source->get_tensor();
     size_t const bytes = t ? t->total_storage_bytes() : 0;
     std::fprintf(f, "C(%zu),", bytes);
-    if (bytes)
-      std::fprintf(f, "Data( %s ),", values(d.dtype, t->raw_data(), std::min<size_t>(bytes, 24)).c_str());
+    if (bytes) std::fprintf(f, "Data( %s ),", leading_values(d.dtype, *t).c_str());
   }
   std::fprintf(f, "}");
 }
@@ -162,7 +167,7 @@ class Replay {
  public:
   Replay(Graph const& g, FILE* f, bool truegraph) : graph_(g), f_(f), truegraph_(truegraph) {
     uint32_t next = 256;
-    for (auto const* r : g.ordering.sorted) numbers_[r->id] = next++;
+    for (auto const& [def, level] : by_level(g)) numbers_[def->id.id] = next++;
   }
 
   void node(OpDef const& def) const {
@@ -226,18 +231,21 @@ class Replay {
 }  // namespace
 
 int opdef_serialize(Graph const& g, std::string const& file, bool truegraph) {
+  if (file.empty()) return 0;
   File const out = open_dump(file);
   if (!out) {
     log_line("tarsine/src/graph:5375:can't open %s\n", file.c_str());
     return 255;
   }
   std::fprintf(out.get(),
-               "#include \"dumped_graph_common\"\n#include \"tarsine/include/c_interface\"\n#include "
-               "<assert.h>\nvoid init_graph(int nn_id) {\n"
+               "#include \"dumped_graph_common\"\n"
+               "#include \"tarsine/include/c_interface\"\n"
+               "#include <assert.h>\n"
+               "void init_graph(int nn_id) {\n"
                " assert(tarsine_nn_set_option(nn_id,\"skip_optimize\",\"1\")==0);\n");
   Replay const replay(g, out.get(), truegraph);
-  for (auto const* r : g.ordering.sorted)
-    if (r->def && (!truegraph || g.truegraph_is_needed(*r->def))) replay.node(*r->def);
+  for (auto const& [def, level] : by_level(g))
+    if (!truegraph || g.truegraph_is_needed(*def)) replay.node(*def);
   std::fprintf(out.get(), "};\n");
   return 0;
 }

@@ -1,8 +1,10 @@
 #include "include/graph.h"
 
+#include <mutex>
+
 #include "include/fa_alloc.h"
 #include "include/log.h"
-#include "include/optimize.h"
+#include "include/nndebug.h"
 
 Graph::Graph(uint32_t id) : allocator(new fa::FancyAllocator(pelk::Allocator::Plan, *this)), id_(id) {
   run.trace = &trace;
@@ -68,7 +70,7 @@ Op* Graph::locate_op(void const* p) const {
 uint64_t Graph::perfinfo() const {
   switch (perf_counter) {
     case 0:
-    case 2:
+    case 2:  // these three count packets, of which this machine runs one in each cycle
     case 5:
     case 6:
       return drel_cycle_counter();
@@ -86,6 +88,7 @@ GraphStatus Graph::get_profiles(ProfileStat* stat, int capacity, bool with_ops) 
     log_line("tarsine/src/graph:3616:Profile Stats wasn't allocated correctly, aborting profiling");
     return 255;
   }
+  std::lock_guard const one_user(busy);  // a run that yields has not ended
   std::lock_guard const no_run(pelk::execution_mutex());
   if (with_ops) {
     stat->counter = last_run_.counter;

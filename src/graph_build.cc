@@ -5,19 +5,6 @@
 
 using pelk::OpDef_ConstBase;
 
-std::pair<OpDefMap::iterator, bool> OpDefMap::try_emplace(uint64_t id) {
-  if (iterator const* const place = place_of(id); place && *place != end() && (*place)->first == id)
-    return {*place, false};
-  size_t const before = size();
-  iterator const made = base::try_emplace(end(), id);  // new ids are mostly the highest
-  if (size() == before) return {made, false};
-  auto& all = id < first_made ? given_ : made_;
-  uint64_t const n = number(id);
-  if (n >= all.size() && n < 2 * all.size() + 1024) all.resize(n + n / 2 + 1, end());  // no large gaps
-  if (n < all.size()) all[n] = made;
-  return {made, true};
-}
-
 OpDef* Graph::find(OpRef x) const {
   auto const at = opdefs.find(x.id);
   return at == opdefs.end() ? nullptr : at->second.def.get();

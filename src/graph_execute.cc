@@ -1,5 +1,6 @@
 // Running a prepared graph: a walk through its executable list, which lets others have the fast memory when
 // they ask for it, and then goes on.
+#include <mutex>
 #include <optional>
 
 #include "include/fa_alloc.h"
@@ -7,12 +8,31 @@
 #include "include/log.h"
 #include "include/nndebug.h"
 
-std::atomic<uint64_t> pelk::dma_wait_cycles, pelk::background_wait_cycles;
-
 nn_mutex& pelk::execution_mutex() {
   static nn_mutex one;
   return one;
 }
+
+// ---- The executable list
+
+namespace {
+
+using pelk::RunState;
+
+int run_start(void const*, Graph* g) {
+  g->run.flags.fetch_and(~RunState::finished);
+  return 0;
+}
+
+int run_end(void const*, Graph* g) {
+  g->run.resume = 0;
+  g->run.flags.fetch_or(RunState::finished);
+  return 0;
+}
+
+int never_reached(void const*, Graph*) { return 255; }
+
+}  // namespace
 
 GraphStatus Graph::compile() {
   executable.clear();
@@ -23,59 +43,29 @@ GraphStatus Graph::compile() {
     executable.push_back(item);
     entry_ops_.push_back(op);
   };
-  add({[](void const*, Graph* g) {
-         g->run.flags.fetch_and(~pelk::RunState::finished);
-         return 0;
-       },
-       nullptr});
+  add({run_start, this});
   for (Op* const op : run_list) {
     pelk::RunItem const item = op->compile();
     if (item.run == pelk::Executable::no_op_function) continue;
     add(item, op);
     if (options.op_debug) add({nndebug_dump_op_outputs, op});
   }
-  add({[](void const*, Graph* g) {
-         g->run.resume = 0;
-         g->run.flags.fetch_or(pelk::RunState::finished);
-         return 0;
-       },
-       nullptr});
-  add({[](void const*, Graph*) { return 255; }, nullptr});  // never reached
+  add({run_end, this});
+  add({never_reached, nullptr});
   run.entries = executable.data();
-  trace_buffer.resize(4 * run_list.size());
+
+  constexpr size_t records_per_op = 4;  // its step, its work in the background, its dump, and the graph's own
+  trace_buffer.resize(records_per_op * run_list.size());
   trace.next = trace_buffer.data();
   trace.end = trace_buffer.data() + trace_buffer.size();
   return 0;
 }
 
-// In the order in which it is taken. What is held at the end is given back.
-struct Graph::Held {
-  Graph& graph;
-  std::unique_lock<nn_mutex> turn{pelk::execution_mutex()};
-  VtcmCacheInstance vtcm;
-  bool powered = false, unit_locked = false;
-
-  explicit Held(Graph& g) : graph(g) { g.held_ = this; }
-  ~Held() {
-    unlock_unit();
-    if (powered) nn_os_kro_power_off(graph.power_client());
-    graph.held_ = nullptr;
-  }
-
-  bool acquire_vtcm() {
-    vtcm = VtcmCacheInstance(graph.vtcm);
-    bool const lost = graph.state_ == prepared && graph.vtcm.context == 0;  // by an earlier failure
-    if (vtcm.result() == 0 && !lost) return true;
-    log_line("tarsine/src/graph:3429:failed to vtcm acquire, cannot execute");
-    return false;
-  }
-  bool lock_unit() { return unit_locked = os_kro_lock(&graph.vtcm.context); }
-  void unlock_unit() {
-    if (std::exchange(unit_locked, false)) os_kro_unlock(graph.vtcm.context);
-  }
-};
+// ---- A run
 
 namespace {
+
+constexpr GraphStatus wants_yield = 101;
 
 // The compute engine's view of a graph's uncached memory, where the driver offers one.
 class Aperture {
@@ -88,7 +78,8 @@ class Aperture {
     void* const base = g.allocator->get_aperture_base();
     size_t const size = g.allocator->get_aperture_size();
     if (!base || size == 0 || !plix_query_capable(driver_)) return;
-    side_buffer_ = g.allocator->tracked_aligned_alloc(256, size / 256);
+    constexpr size_t bytes_per_side_byte = 256;
+    side_buffer_ = g.allocator->tracked_aligned_alloc(256, size / bytes_per_side_byte);
     handle_ = plix_create_aperture(driver_, 0, base, size, side_buffer_, 0);
     if (handle_ < 0) log_line("tarsine/src/graph:3492:Error with creating aperture");
     g.aperture_open = handle_ >= 0;
@@ -99,6 +90,7 @@ class Aperture {
     if (side_buffer_) graph_.allocator->tracked_free(side_buffer_);
     graph_.aperture_open = false;
   }
+  Aperture(Aperture const&) = delete;
 
  private:
   Graph& graph_;
@@ -106,7 +98,149 @@ class Aperture {
   void* side_buffer_ = nullptr;
 };
 
+// Lets a tensor of the graph, if there is one, lie in a caller's buffer, if that has room. Returns the bytes
+// that it needs.
+size_t bind(Tensor* tensor, tarsine_nn_tensordef const& buffer) {
+  if (!tensor) return 0;
+  size_t const need = tensor->total_storage_bytes();
+  if (need <= buffer.data_len) tensor->set_raw_data_despite_danger(buffer.data);
+  return need;
+}
+
 }  // namespace
+
+// Takes the turn, the fast memory and the matrix unit, always in this order, and gives back at its end what
+// it then holds, however it ends.
+class Graph::Execution {
+ public:
+  explicit Execution(Graph& g) : graph_(g) {}
+  ~Execution() {
+    aperture_.reset();
+    unlock_unit();
+    if (powered_) nn_os_kro_power_off(graph_.power_client());
+  }
+  GraphStatus run();
+
+ private:
+  GraphStatus do_execute_outer();
+  GraphStatus do_execute_inner();
+  GraphStatus do_continue();
+  GraphStatus do_yield();
+
+  bool acquire_vtcm() {
+    vtcm_ = VtcmCacheInstance(graph_.vtcm);
+    bool const lost = graph_.state_ == prepared && graph_.vtcm.context == 0;  // by an earlier failure
+    if (vtcm_.result() == 0 && !lost) return true;
+    log_line("tarsine/src/graph:3429:failed to vtcm acquire, cannot execute");
+    return false;
+  }
+  bool lock_unit() {
+    unit_locked_ = os_kro_lock(&graph_.vtcm.context);
+    return unit_locked_;
+  }
+  void unlock_unit() {
+    if (std::exchange(unit_locked_, false)) os_kro_unlock(graph_.vtcm.context);
+  }
+
+  Graph& graph_;
+  std::unique_lock<nn_mutex> turn_{pelk::execution_mutex()};
+  VtcmCacheInstance vtcm_;
+  bool powered_ = false, unit_locked_ = false;
+  std::optional<Aperture> aperture_;
+};
+
+GraphStatus Graph::Execution::run() {
+  TimePoint const start;
+  if (graph_.options.init_cache_clean) os_cleang();
+  if (!acquire_vtcm()) return 24;
+  graph_.last_run_.vtcm_acquire_usec = TimePoint().usec_after(start);
+  graph_.last_run_.yields.clear();
+  if (graph_.state_ != prepared) {
+    log_line("tarsine/src/graph:3443:execute() when not in PREPARED state. state = %d\n", int(graph_.state_));
+    return 8;
+  }
+  if (graph_.run_list.empty()) {
+    log_line("tarsine/src/graph:3446:No ops to execute?");
+    return 21;
+  }
+  if (graph_.options.nn_debug_graphs && !graph_.dumper) graph_.dumper = std::make_unique<NnDebugDumper>();
+
+  TimePoint const acquired;
+  powered_ = nn_os_kro_power_on(graph_.power_client()) == 0;
+  if (!powered_) {
+    log_line("tarsine/src/graph:3461:Failed to kro power on, cannot execute");
+    return 26;
+  }
+  if (!lock_unit()) {
+    log_line("tarsine/src/graph:3469:failed to kro acquire, cannot execute");
+    return 25;
+  }
+  graph_.last_run_.power_and_lock_usec = TimePoint().usec_after(acquired);
+  if (graph_.options.enable_dlbc) aperture_.emplace(graph_);
+  return do_execute_outer();
+}
+
+GraphStatus Graph::Execution::do_execute_outer() {
+  uint64_t const before = graph_.perfinfo();
+  GraphStatus const result = do_execute_inner();
+  graph_.last_run_.counter = graph_.perfinfo() - before;
+  return result;
+}
+
+GraphStatus Graph::Execution::do_execute_inner() {
+  struct Finish {  // nothing may touch the graph's memory once it is given back
+    Graph& graph;
+    ~Finish() {
+      for (pelk::VectorWorkItem const& work : graph.spawn_work_items) pelk::wait_for_background(*work.ret);
+      graph.dma.wait_all();
+    }
+  } const finish{graph_};
+  graph_.trace.next = graph_.trace_buffer.data();
+  graph_.run.resume = 0;  // also after a run that failed half way
+  graph_.run.flags.fetch_and(~RunState::finished);
+  for (;;) {
+    if (GraphStatus const status = do_continue(); status != wants_yield) return status;
+    if (GraphStatus const status = do_yield(); failed(status)) return status;
+  }
+}
+
+// Walks on until the end, a failure or a wish to yield. A failure comes first, whoever waits.
+GraphStatus Graph::Execution::do_continue() {
+  for (;;) {
+    GraphStatus const status = pelk::continue_execution_fast(graph_.run, &graph_);
+    if (failed(status)) return uint8_t(status) == wants_yield ? wants_yield : status;
+    uint32_t const flags = graph_.run.flags;
+    if (flags & RunState::finished) return 0;
+    if (flags & RunState::yield_requested) return wants_yield;
+  }
+}
+
+GraphStatus Graph::Execution::do_yield() {
+  graph_.run.flags.fetch_and(~RunState::yield_requested);
+  uint64_t const start = drel_cycle_counter();
+  pelk::run_on_all_vector_threads();
+  graph_.dma.wait_all();
+  if (!vtcm_release_requested(graph_.vtcm)) return 0;
+
+  vtcm_save_to_ddr_cache(graph_.vtcm, graph_.dma);
+  unlock_unit();
+  vtcm_.release();
+  turn_.unlock();
+  uint64_t const released = drel_cycle_counter();
+
+  turn_.lock();
+  if (!acquire_vtcm()) return 24;
+  if (!lock_unit()) {
+    log_line("tarsine/src/graph:3565:failed to kro acquire after yield, cannot execute");
+    return 25;
+  }
+  uint64_t const acquired = drel_cycle_counter();
+  vtcm_restore_from_ddr_cache(graph_.vtcm, graph_.dma);
+  graph_.last_run_.yields.push_back({released - start, acquired - released, drel_cycle_counter() - acquired});
+  return 0;
+}
+
+GraphStatus Graph::do_execute() { return Execution(*this).run(); }
 
 GraphStatus Graph::execute(std::span<tarsine_nn_tensordef const> inputs,
                            std::span<tarsine_nn_tensordef> outputs) {
@@ -117,31 +251,24 @@ GraphStatus Graph::execute(std::span<tarsine_nn_tensordef const> inputs,
   }
   std::lock_guard const one_user(busy);
   for (size_t i = 0; i < inputs.size(); ++i) {
-    Tensor* const t = input_tensors[i].get();
-    size_t const need = t ? t->total_storage_bytes() : 0;
-    if (need > inputs[i].data_len) {
-      log_line("tarsine/src/graph:3271:Expected %zu bytes of data for input %d, but only found %d bytes\n",
-               need, int(i), int(inputs[i].data_len));
-      return 6;
-    }
-    if (t) t->set_raw_data_despite_danger(inputs[i].data);
+    size_t const need = bind(input_tensors[i].get(), inputs[i]);
+    if (need <= inputs[i].data_len) continue;
+    log_line("tarsine/src/graph:3271:Expected %zu bytes of data for input %d, but only found %d bytes\n",
+             need, int(i), int(inputs[i].data_len));
+    return 6;
   }
   bool room = true;
-  for (size_t i = 0; i < outputs.size(); ++i) {
-    Tensor* const t = output_tensors[i].get();
-    size_t const need = t ? t->total_storage_bytes() : 0;
-    outputs[i].data_valid_len = need;
-    if (need > outputs[i].data_len) {
-      log_line("tarsine/src/graph:3298:Need %zu bytes of data for output %d, but only found %d bytes\n", need,
-               int(i), int(outputs[i].data_len));
-      room = false;
-    } else if (t) {
-      t->set_raw_data_despite_danger(outputs[i].data);
-    }
+  for (size_t i = 0; i < outputs.size(); ++i) {  // all of them: the caller learns how large each must be
+    size_t const need = bind(output_tensors[i].get(), outputs[i]);
+    outputs[i].data_valid_len = uint32_t(need);
+    if (need <= outputs[i].data_len) continue;
+    log_line("tarsine/src/graph:3298:Need %zu bytes of data for output %d, but only found %d bytes\n", need,
+             int(i), int(outputs[i].data_len));
+    room = false;
   }
   if (!room) return 6;
 
-  run.flags.fetch_and(~pelk::RunState::yield_requested);
+  run.flags.fetch_and(~RunState::yield_requested);
   try {
     return do_execute();
   } catch (std::exception const& e) {
@@ -149,83 +276,4 @@ GraphStatus Graph::execute(std::span<tarsine_nn_tensordef const> inputs,
     state_ = broken;
     return 99;
   }
-}
-
-GraphStatus Graph::do_execute() {
-  Held held(*this);
-  TimePoint const start;
-  if (options.init_cache_clean) drel_mem_cache_phys_clean(0, 0, 2);
-  if (!held.acquire_vtcm()) return 24;
-  last_run_.vtcm_acquire_usec = TimePoint().usec_after(start);
-  last_run_.yields.clear();
-  if (state_ != prepared) {
-    log_line("tarsine/src/graph:3443:execute() when not in PREPARED state. state = %d\n", int(state_));
-    return 8;
-  }
-  if (run_list.empty()) {
-    log_line("tarsine/src/graph:3446:No ops to execute?");
-    return 21;
-  }
-  TimePoint const acquired;
-  if (nn_os_kro_power_on(power_client()) != 0) {
-    log_line("tarsine/src/graph:3461:Failed to kro power on, cannot execute");
-    return 26;
-  }
-  held.powered = true;
-  if (!held.lock_unit()) {
-    log_line("tarsine/src/graph:3469:failed to kro acquire, cannot execute");
-    return 25;
-  }
-  last_run_.power_and_lock_usec = TimePoint().usec_after(acquired);
-  std::optional<Aperture> aperture;
-  if (options.enable_dlbc) aperture.emplace(*this);
-
-  uint64_t const before = perfinfo();
-  GraphStatus const result = do_execute_inner();
-  last_run_.counter = perfinfo() - before;
-  return result;
-}
-
-GraphStatus Graph::do_execute_inner() {
-  struct Finish {  // nothing may touch the graph's memory once it is given back
-    Graph& graph;
-    ~Finish() {
-      for (pelk::VectorWorkItem const& work : graph.spawn_work_items) pelk::wait_for_background(*work.ret);
-      graph.dma.wait_all();
-    }
-  } const finish{*this};
-  trace.next = trace_buffer.data();
-  run.resume = 0;
-  run.flags.fetch_and(~pelk::RunState::finished);
-  for (;;) {
-    GraphStatus const r = pelk::continue_execution_fast(run, this);
-    if (!failed(r) && run.flags & pelk::RunState::finished) return r;
-    bool const asks_for_yield = (r & 0xFF) == 101;
-    if (failed(r) && !asks_for_yield) return r;
-    if (GraphStatus const status = do_yield()) return status;
-  }
-}
-
-GraphStatus Graph::do_yield() {
-  run.flags.fetch_and(~pelk::RunState::yield_requested);
-  uint64_t const start = drel_cycle_counter();
-  pelk::run_on_all_vector_threads();
-  dma.wait_all();
-  if (!vtcm_release_requested(vtcm)) return 0;
-
-  vtcm_save_to_ddr_cache(vtcm, dma);
-  held_->unlock_unit();
-  held_->vtcm.release();
-  held_->turn.unlock();
-  uint64_t const released = drel_cycle_counter();
-  held_->turn.lock();
-  if (!held_->acquire_vtcm()) return 24;
-  if (!held_->lock_unit()) {
-    log_line("tarsine/src/graph:3565:failed to kro acquire after yield, cannot execute");
-    return 25;
-  }
-  uint64_t const acquired = drel_cycle_counter();
-  vtcm_restore_from_ddr_cache(vtcm, dma);
-  last_run_.yields.push_back({released - start, acquired - released, drel_cycle_counter() - acquired});
-  return 0;
 }

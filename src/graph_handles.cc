@@ -1,3 +1,4 @@
+// The C interface by the graph itself, in place of its id.
 #include <mutex>
 
 #include "include/c_interface.h"
@@ -30,8 +31,14 @@ graph_handle graph_handle_create_from_opdefs(void const* buffer, uint32_t bytes)
 }
 
 void graph_handle_destroy(graph_handle g) {
+  std::shared_ptr<Graph> graph = g ? graph_registry_find_graph(g->get_id()) : nullptr;
+  if (!graph) return;
+  {
+    std::lock_guard const run_has_ended(graph->busy);  // who runs it by its handle doesn't keep it alive
+    graph_registry_remove(graph->get_id());
+  }
   std::lock_guard const no_run(pelk::execution_mutex());
-  if (g) graph_registry_remove(g->get_id());
+  graph.reset();
 }
 
 int64_t graph_handle_serialize(graph_handle g, void* buffer, uint32_t bytes) {
@@ -45,15 +52,21 @@ int graph_set_option_by_handle(graph_handle g, char const* name, char const* val
   return g ? capi_set_option(g->get_id(), name, value) : -1;
 }
 
+// False where the graph has no such tensor.
+static bool bind(graph_handle g, uint32_t index, bool input, void* data) {
+  std::lock_guard const no_run(static_cast<Graph*>(g)->busy);
+  Tensor* const tensor = g->get_input_output_tensor(int(index), input);
+  if (tensor) tensor->set_raw_data_despite_danger(data);
+  return tensor;
+}
+
 int graph_handle_set_input_ptr(graph_handle g, uint32_t index, void* data) {
-  Tensor* const t = g->get_input_output_tensor(int(index), true);
-  if (t) return t->set_raw_data_despite_danger(data), 0;
+  if (bind(g, index, true, data)) return 0;
   log_line("tarsine/src/graph:6076:bad input to set_input_ptr_despite_danger");
   return 255;
 }
 int graph_handle_set_output_ptr(graph_handle g, uint32_t index, void* data) {
-  Tensor* const t = g->get_input_output_tensor(int(index), false);
-  if (t) return t->set_raw_data_despite_danger(data), 0;
+  if (bind(g, index, false, data)) return 0;
   log_line("tarsine/src/graph:6086:bad input to set_output_ptr_despite_danger");
   return 255;
 }

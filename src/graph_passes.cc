@@ -82,7 +82,7 @@ class Rewriting {
       if (GraphStatus const status = run(pass->second, applied); failed(status)) return gave_up(991, status);
       auto const next = std::next(pass);
       if (next == passes_.end()) break;
-      since_cleanup |= applied & (1 | rules::cleanup_when_needed);
+      since_cleanup |= applied & (any_rule | rules::cleanup_when_needed);
       if (since_cleanup == 0) continue;
 
       uint32_t const flags = pass->second.flags;
@@ -119,7 +119,7 @@ class Rewriting {
   }
 
   // Tries the rules on each node up to `end`, and beyond once something changes. Returns the place of the
-  // last node that changed, or `end`.
+  // last node that changed, or `unchanged`.
   size_t walk(GraphOptPass const& pass, size_t end, uint32_t& applied) {
     size_t last_changed = unchanged;
     for (size_t i = 0; i < end; ++i) {
@@ -135,7 +135,8 @@ class Rewriting {
         if (rule->flags & skipped_ || !context_.attempt(*rule, *op)) continue;
         applied |= rule->flags;
         nodes_.grow();
-        last_changed = i, end = nodes_.size();
+        last_changed = i;
+        end = nodes_.size();
         break;
       }
     }
@@ -149,6 +150,7 @@ class Rewriting {
     return 17;
   }
 
+  static constexpr uint32_t any_rule = 1;  // a flag that all of them have
   static constexpr size_t unchanged = -1;
   // Some seconds of work. Graphs whose rewriting ends need far less.
   static constexpr uint64_t most_looks = 1 << 28;

@@ -1,5 +1,16 @@
 // The stored forms of a graph: prepared, with its ops in run order and everything they need; and as the list
 // of its definitions. Persisted, don't change.
+//
+//   bytes of fast memory (two words), version text, memory plan
+//   number of inputs, their tensors; the same for the outputs
+//   number of ops, of those that run, of those that start background work
+//   of each op:  marker, record. Those that run are the last ones, in their order
+//   end of the references between them, end word
+//
+//   ids of the input and the output node, number of definitions
+//   of each definition:  kind, record
+#include <mutex>
+
 #include "include/fa_alloc.h"
 #include "include/graph.h"
 #include "include/log.h"
@@ -9,6 +20,9 @@ namespace {
 constexpr char version[] = "9da4298";
 constexpr uint32_t end_word = 0xBEEFF00D;
 constexpr uint32_t op_marker(uint32_t k) { return k ^ 0x1303EE71; }
+constexpr size_t least_op_record = 16;  // bytes: its marker, type and id
+
+enum DefinitionKind : uint32_t { plain = 0, constant = 1, shape = 2 };
 
 // Brings a piece of the graph's memory into the cache, right before the ops that lie there run. Never stored.
 class ChunkPreloadOp final : public pelk::MetaOpBase {
@@ -16,7 +30,8 @@ class ChunkPreloadOp final : public pelk::MetaOpBase {
   ChunkPreloadOp(Graph& g, uint64_t id, std::span<std::byte const> chunk)
       : MetaOpBase(g, id), chunk_(chunk) {}
   GraphStatus execute() const override {
-    for (size_t at = 0; at < chunk_.size(); at += 512) __builtin_prefetch(&chunk_[at]);
+    constexpr size_t stride = 512;
+    for (size_t at = 0; at < chunk_.size(); at += stride) __builtin_prefetch(&chunk_[at]);
     return 0;
   }
 
@@ -24,6 +39,17 @@ class ChunkPreloadOp final : public pelk::MetaOpBase {
   std::span<std::byte const> chunk_;
 };
 bool is_preload(Op const* op) { return typeid(*op) == typeid(ChunkPreloadOp); }
+
+// Constants and the like. A graph that was read has a list of them; one that was prepared has all its ops in
+// a map.
+std::vector<Op const*> ops_that_do_not_run(Graph const& g) {
+  std::vector<Op const*> ops(g.first_list.begin(), g.first_list.end());
+  std::vector<Op*> running = g.run_list;
+  std::ranges::sort(running);
+  for (auto const& [id, op] : g.op_map)
+    if (!std::ranges::binary_search(running, op.get())) ops.push_back(op.get());
+  return ops;
+}
 
 // Graph inputs and outputs, which live in their callers' buffers.
 void write_tensors(pelk::Serializer& s, std::vector<TensorPtr> const& tensors) {
@@ -64,16 +90,10 @@ size_t Graph::serialize(pelk::Serializer& s) {
   write_tensors(s, output_tensors);
   if (s.error_text) return 0;
 
-  std::vector<Op const*> ops(first_list.begin(), first_list.end());
-  size_t const preloads = std::count_if(run_list.begin(), run_list.end(), is_preload);
-  if (ops.empty() && preloads == 0) {  // prepared here, not read: constants and the like do not run
-    std::vector<Op*> running = run_list;
-    std::sort(running.begin(), running.end());
-    for (auto const& [id, op] : op_map)
-      if (!std::binary_search(running.begin(), running.end(), op.get())) ops.push_back(op.get());
-  }
-  std::copy_if(run_list.begin(), run_list.end(), std::back_inserter(ops), std::not_fn(is_preload));
-  s.serialize_uint32(ops.size(), run_list.size() - preloads, spawn_count);
+  std::vector<Op const*> ops = ops_that_do_not_run(*this);
+  size_t const not_running = ops.size();
+  std::ranges::remove_copy_if(run_list, std::back_inserter(ops), is_preload);
+  s.serialize_uint32(ops.size(), ops.size() - not_running, spawn_count);
   for (uint32_t k = 0; k < ops.size(); ++k) {
     s.simple_serialize(op_marker(k));
     ops[k]->serialize(s);
@@ -85,11 +105,13 @@ size_t Graph::serialize(pelk::Serializer& s) {
 }
 
 std::vector<std::byte> Graph::stored() {
+  std::lock_guard const one_user(busy);
+  if (state_ != prepared) throw std::runtime_error("graph is not prepared");
   pelk::NullSerializer measure(allocator.get());
   std::vector<std::byte> all(serialize(measure));
+  if (measure.error_text) throw std::runtime_error(measure.error_text);
   pelk::Serializer s(all.data(), all.size(), allocator.get());
-  if (serialize(s) != all.size() || all.empty())
-    throw std::runtime_error(s.error_text ? s.error_text : measure.error_text);
+  serialize(s);
   return all;
 }
 
@@ -139,25 +161,24 @@ void Graph::create_optimized_graph(pelk::Deserializer& d) {
     return;
   }
   compile();
-  drel_mem_cache_phys_clean(0, 0, 2);
+  os_cleang();
   state_ = prepared;
 }
 
 void Graph::read_ops(pelk::Deserializer& d) {
   uint32_t const total = d.simple_deserialize(), running = d.simple_deserialize();
   spawn_count = d.simple_deserialize();
-  constexpr size_t least_record = 16;
-  if (running > total || total > d.remaining() / least_record) return d.fail("op count not sane");
+  if (running > total || total > d.remaining() / least_op_record)
+    throw std::length_error("deserialize underflow");
   first_list.reserve(total - running);
-  run_list.reserve(running + 1 + total / 16);
+  run_list.reserve(running + 1 + total / 16);  // with the preloads
   size_t chunks = 0;
   for (uint32_t k = 0; k < total && !d.error_text; ++k) {
     d.simple_deserialize();  // the marker
     OpPtr op = d.deserialize_op(*this);
-    if (size_t const n = crate.chunk_count(); k == 0 || n > chunks) {
-      chunks = n;
-      run_list.push_back(
-          crate.emplace<ChunkPreloadOp>(*this, uint64_t(next_id++) << 32, crate.chunks().back()));
+    if (crate.chunk_count() > chunks) {
+      chunks = crate.chunk_count();
+      run_list.push_back(crate.emplace<ChunkPreloadOp>(*this, new_id({}).id, crate.chunks().back()));
     }
     (k < total - running ? first_list : run_list).push_back(op.release());  // the crate owns it
   }
@@ -177,7 +198,17 @@ std::pair<uint32_t, std::string> pickle_header_info(void const* buffer, size_t b
 
 // ---- Definitions
 
-enum Kind : uint32_t { plain = 0, constant = 1, shape = 2 };
+static DefinitionKind kind_of(OpDef const& def) {
+  if (!def.has(opdef_flag_constbase)) return plain;
+  return def.get_tensor() ? constant : shape;
+}
+
+static std::unique_ptr<OpDef> read_definition(Graph& g, pelk::Deserializer& d) {
+  uint32_t const kind = d.simple_deserialize();
+  if (kind == constant) return std::make_unique<pelk::OpDef_Const>(g, d);
+  if (kind == shape) return std::make_unique<pelk::OpDef_Shape>(g, d);
+  return std::make_unique<OpDef>(g, d);
+}
 
 void Graph::serialize_opdefs(pelk::Serializer& s) const {
   s.serialize_uint64(input_node.id);
@@ -185,8 +216,7 @@ void Graph::serialize_opdefs(pelk::Serializer& s) const {
   s.simple_serialize(uint32_t(opdefs.size()));
   for (auto const& [id, entry] : opdefs) {
     if (!entry.def) return s.fail("node without definition");
-    bool const base = entry.def->has(opdef_flag_constbase);
-    s.simple_serialize(uint32_t(!base ? plain : entry.def->get_tensor() ? constant : shape));
+    s.serialize_uint32(kind_of(*entry.def));
     entry.def->serialize(s);
     if (s.error_text) return;
   }
@@ -195,19 +225,11 @@ void Graph::serialize_opdefs(pelk::Serializer& s) const {
 void Graph::create_from_opdefs(pelk::Deserializer& d) {
   input_node.id = d.deserialize_uint64();
   output_node.id = d.deserialize_uint64();
-  for (uint32_t n = d.simple_deserialize(); n > 0 && !d.error_text; --n) {
-    std::unique_ptr<OpDef> def;
-    switch (d.simple_deserialize()) {
-      case shape:
-        def = std::make_unique<pelk::OpDef_Shape>(*this, d);
-        break;
-      case constant:
-        def = std::make_unique<pelk::OpDef_Const>(*this, d);
-        break;
-      default:
-        def = std::make_unique<OpDef>(*this, d);
-    }
-    op_node_insert(std::move(def));
-  }
-  if (!opdefs.empty()) next_id = std::max(next_id, uint32_t(opdefs.rbegin()->first >> 32) + 1);
+  for (uint32_t n = d.simple_deserialize(); n > 0 && !d.error_text; --n)
+    op_node_insert(read_definition(*this, d));
+  if (opdefs.empty()) return;
+  // The ids that the graph makes lie above all others, and must not wrap around.
+  uint32_t const highest = uint32_t(opdefs.rbegin()->first >> 32);
+  if (highest > INT32_MAX) return d.fail("node id out of range");
+  next_id = std::max(next_id, highest + 1);
 }

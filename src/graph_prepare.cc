@@ -1,316 +1,355 @@
 // From definitions to a graph that runs. The first half rewrites the definitions; the second makes ops of
 // them, orders them and gives everything its place. Where that fails for lack of fast memory, the second half
 // is tried again with other parameters.
+#include <mutex>
 #include <sstream>
 
 #include "include/fa_alloc.h"
 #include "include/graph.h"
 #include "include/log.h"
+#include "include/nndebug.h"
 #include "src/dump.h"
+#include "src/seq/sequence_totals.h"
 
 namespace {
 
-// The last byte of a status, as messages show it.
+constexpr GraphStatus out_of_vtcm = 14, nothing_to_do = 100;
+
+// The last byte of a status, which alone tells, as messages show it.
 int shown(GraphStatus s) { return int8_t(s); }
 
-std::vector<double> numbers(std::string const& list) {
-  std::vector<double> all;
-  std::stringstream items(list);
-  for (std::string item; std::getline(items, item, ',');)
-    if (!item.empty()) all.push_back(std::stod(item));
-  return all;
-}
+// A parameter that goes down by one step with each further attempt, while it is larger than the step.
+class Reduction {
+ public:
+  // Throws where an item of the list is no number.
+  Reduction(double& parameter, std::string const& list) : parameter_(parameter) {
+    std::stringstream items(list);
+    for (std::string item; std::getline(items, item, ',');)
+      if (!item.empty()) steps_.push_back(std::stod(item));
+  }
+  bool possible_after(size_t attempt) const {
+    return attempt < steps_.size() && parameter_ > steps_[attempt];
+  }
+  void apply_for(size_t attempt) {
+    if (attempt > 0 && possible_after(attempt - 1)) parameter_ -= steps_[attempt - 1];
+  }
 
-// A parameter that goes down by one step with each attempt, while it is larger than the step.
-struct Reduction {
-  double& parameter;
-  std::vector<double> steps;
-  bool possible(int attempt) const {
-    return attempt >= 0 && size_t(attempt) < steps.size() && parameter > steps[attempt];
-  }
-  void apply(int attempt) {
-    if (possible(attempt)) parameter -= steps[attempt];
-  }
+ private:
+  double& parameter_;
+  std::vector<double> steps_;
 };
 
-// The definitions, where options name files for them.
-void show_definitions(Graph& g, std::string const& drawing, char const* listing) {
-  pelk::graphviz_pprint(g, drawing, g.options.graphviz_const);
-  std::string const& stem = g.options.graph_by_dependency_pprint;
-  if (!stem.empty()) pelk::graph_by_dependency_pprint(g, stem + listing);
-}
+// One call of prepare(), and what it holds until its end.
+class Preparation {
+ public:
+  explicit Preparation(Graph& g) : graph_(g), options_(g.options), dump_(g, g.options.python_out) {}
+  GraphStatus run();
 
-}  // namespace
+ private:
+  // The first half.
+  GraphStatus do_prepare1();
+  void choose_vtcm_size();
+  GraphStatus preprocess_failed(GraphStatus);
+  GraphStatus optimize_definitions();
+  void show_definitions(std::string const& drawing, char const* listing);
 
-void Graph::phase(char const* name) {
-  if (options.collect_timing) phases.push_back({name, TimePoint()});
-}
+  // The second half.
+  GraphStatus compare_sequencers();
+  GraphStatus do_prepare2_retry_loop();
+  GraphStatus do_prepare2(size_t attempt);
+  GraphStatus prepare_ops();
+  GraphStatus schedule();
+  GraphStatus insert_transfers();
+  GraphStatus plan_vtcm();
+  GraphStatus finish();
+  GraphStatus retry_if_possible(GraphStatus);
 
-GraphStatus Graph::prepare() {
-  std::lock_guard const one_user(busy);
-  pelk::PythonDump const dump(*this, options.python_out);
-  std::lock_guard const turn(pelk::execution_mutex());
-  VtcmCacheInstance held;
-  phases.clear();
+  void phase(char const* name) {
+    if (options_.collect_timing) graph_.phases.push_back({name, TimePoint()});
+  }
+
+  Graph& graph_;
+  GraphOptions& options_;
+  pelk::PythonDump const dump_;
+  std::lock_guard<nn_mutex> const turn_{pelk::execution_mutex()};
+  VtcmCacheInstance vtcm_;
+  bool retry_possible_ = false;  // after this attempt
+  bool on_trial_ = false;        // the second half then ends with the order of the ops
+};
+
+GraphStatus Preparation::run() {
+  graph_.phases.clear();
   try {
-    dump.summary("graph_before_optimization");
-    if (GraphStatus const status = do_prepare1(held); failed(status)) return status;
-    dump.summary("graph_after_optimization");
+    if (GraphStatus const status = do_prepare1(); failed(status)) return status;
   } catch (std::exception const& e) {
     log_line("tarsine/src/graph:2970:Exception during graph prepare with %s\n", e.what());
-    state_ = broken;
+    graph_.set_state(Graph::broken);
     return 99;
   }
-  return do_prepare2_retry_loop(dump);
+  if (options_.combined_df_stcut_flow && options_.seq_select_confidence_threshold)
+    if (GraphStatus const status = compare_sequencers(); failed(status)) return status;
+  return do_prepare2_retry_loop();
 }
 
-GraphStatus Graph::do_prepare1(VtcmCacheInstance& held) {
-  if (state_ != construction) {
-    log_line("tarsine/src/graph:371:prepare() when not in CONSTRUCTION state. state = %d\n", int(state_));
+// ---- The first half
+
+GraphStatus Preparation::do_prepare1() {
+  dump_.python_pprint_graph_summary("graph_before_optimization");
+  if (graph_.state() != Graph::construction) {
+    log_line("tarsine/src/graph:371:prepare() when not in CONSTRUCTION state. state = %d\n",
+             int(graph_.state()));
     return 8;
   }
   phase("prepare_start");
-  options.resolve_level_defaults();
-  uint32_t const hardware_mb = nn_os_vtcm_get_hardware_size() >> 20;
-  if (options.vtcm_mb > hardware_mb)
-    log_line("tarsine/src/graph:386:required TCM size %d too big for hardware (only %zd MB available)\n",
-             int(options.vtcm_mb), size_t(hardware_mb));
-  if (options.vtcm_mb == 0 || options.vtcm_mb > hardware_mb) options.vtcm_mb = hardware_mb;
-  if (vtcm_acquire_with_ddr_cache(vtcm, options.vtcm_mb << 20, request_yield_callback, this) != 0) {
+  options_.resolve_level_defaults();
+  choose_vtcm_size();
+  if (vtcm_acquire_with_ddr_cache(graph_.vtcm, options_.vtcm_mb << 20, Graph::request_yield_callback,
+                                  &graph_)) {
     log_line("tarsine/src/graph:404:failed to vtcm acquire, cannot prepare");
     return 24;
   }
-  state_ = preparing;
+  graph_.set_state(Graph::preparing);
 
-  GraphStatus status = remove_dead_code(true);
-  show_definitions(*this, options.graphviz_before, "_unoptimized.txt");
-  if (!failed(status)) status = order_nodes(false);
-  if (failed(status)) {
-    state_ = unprepared;
-    log_line("tarsine/src/graph:435:Graph prepare failed during preprocess with err:%d:\n", shown(status));
-    return 15;
-  }
-  held = VtcmCacheInstance(vtcm);
-  if (held.result() != 0) {
+  GraphStatus const removed = graph_.remove_dead_code(true);
+  show_definitions(options_.graphviz_before, "_unoptimized.txt");
+  if (failed(removed)) return preprocess_failed(removed);
+  if (GraphStatus const status = graph_.order_nodes(false); failed(status)) return preprocess_failed(status);
+
+  vtcm_ = VtcmCacheInstance(graph_.vtcm);
+  if (vtcm_.result() != 0) {
     log_line("tarsine/src/graph:442:failed to vtcm cached acquire, cannot prepare");
     return 24;
   }
-  if (!vtcm.address || vtcm.size == 0) {
+  if (!graph_.vtcm.address || graph_.vtcm.size == 0) {
     log_line("tarsine/src/graph:447:vtcm pointer and sizes were not set for this graphid %d ptr %p\n",
-             int(id_), static_cast<void*>(this));
+             int(graph_.get_id()), static_cast<void*>(&graph_));
     return 11;
   }
-  allocate_io_tensors();
+  if (GraphStatus const status = graph_.allocate_io_tensors(); failed(status))
+    return preprocess_failed(status);
+  os_cleang();
+  if (options_.nn_debug_graphs) {
+    graph_.dumper = std::make_unique<NnDebugDumper>();
+    graph_.dumper->nndebug_capture_phase(graph_.opdefs);
+  }
   phase("prepare_pre_def_optimization");
-  return optimize_definitions();
+
+  if (GraphStatus const status = optimize_definitions(); failed(status)) return status;
+  graph_.constants.clear();
+  show_definitions(options_.graphviz_after, "_optimized.txt");
+  dump_.python_pprint_graph_summary("graph_after_optimization");
+  return 0;
 }
 
-GraphStatus Graph::optimize_definitions() {
-  if (!options.skip_optimize) {
-    if (GraphStatus const status = run_optimize_passes(); failed(status)) return status;
+void Preparation::choose_vtcm_size() {
+  uint32_t const hardware_mb = nn_os_vtcm_get_hardware_size() >> 20;
+  if (options_.vtcm_mb > hardware_mb)
+    log_line("tarsine/src/graph:386:required TCM size %d too big for hardware (only %zd MB available)\n",
+             int(options_.vtcm_mb), size_t(hardware_mb));
+  if (options_.vtcm_mb == 0 || options_.vtcm_mb > hardware_mb) options_.vtcm_mb = hardware_mb;
+}
+
+GraphStatus Preparation::preprocess_failed(GraphStatus status) {
+  graph_.set_state(Graph::unprepared);
+  log_line("tarsine/src/graph:435:Graph prepare failed during preprocess with err:%d:\n", shown(status));
+  return 15;
+}
+
+GraphStatus Preparation::optimize_definitions() {
+  if (!options_.skip_optimize) {
+    if (GraphStatus const status = graph_.run_optimize_passes(); failed(status)) return status;
     phase("prepare_def_optimization");
   }
-  GraphStatus status = dead_code_removal_and_cse();
+  GraphStatus status = graph_.dead_code_removal_and_cse();
   phase("prepare_dead_code_removal_and_cse");
   if (!failed(status)) {
-    status = const_prop_and_cse(false);
+    status = graph_.const_prop_and_cse(false);
     phase("prepare_const_prop_and_cse_1");
   }
   if (failed(status)) {
-    state_ = unprepared;
+    graph_.set_state(Graph::unprepared);
     log_line("tarsine/src/graph:490:Graph prepare failed with err:%d\n", shown(status));
     return 18;
   }
   // From here on nothing is lost when a step gives up.
   phase("prepare_fuse_copies");
-  remove_dead_code(false);
+  graph_.remove_dead_code(false);
   phase("prepare_remove_dead_code");
-  order_nodes(true);
-  common_subexpr_eliminate(true);
+  graph_.order_nodes(true);
+  graph_.common_subexpr_eliminate(true);
   phase("prepare_common_subexpr_eliminate");
-  const_prop_and_cse(false);
-  order_nodes(true);
+  graph_.const_prop_and_cse(false);
+  graph_.order_nodes(true);
   phase("prepare_const_prop_and_cse_2");
-  constants.clear();
-  show_definitions(*this, options.graphviz_after, "_optimized.txt");
   return 0;
 }
 
-GraphStatus Graph::do_prepare2_retry_loop(pelk::PythonDump const& dump) {
-  int attempt = -1;
+// Where options name files for them.
+void Preparation::show_definitions(std::string const& drawing, char const* listing) {
+  pelk::graphviz_pprint(graph_, drawing, options_.graphviz_const);
+  std::string const& stem = options_.graph_by_dependency_pprint;
+  if (!stem.empty()) pelk::graph_by_dependency_pprint(graph_, stem + listing);
+}
+
+// ---- The second half
+
+// Tries both, and leaves the options as they were, but for the name of the one whose order runs faster.
+GraphStatus Preparation::compare_sequencers() {
+  GraphOptions const before = options_;
+  char const* best = nullptr;
+  uint32_t shortest = 0;
+  on_trial_ = true;
+  for (char const* const name : {"df", "stcut"}) {
+    options_.initial_sequencer = name;
+    if (GraphStatus const status = do_prepare2_retry_loop(); failed(status)) return status;
+    uint32_t const span = estimate_sequence_totals(graph_.run_list).span;
+    if (!best || span < shortest) {
+      best = name;
+      shortest = span;
+    }
+    options_ = before;
+    graph_.set_state(Graph::retry);
+  }
+  on_trial_ = false;
+  options_.combined_df_stcut_flow = 0;
+  options_.initial_sequencer = best;
+  return 0;
+}
+
+// Ends with the list of reductions at the latest.
+GraphStatus Preparation::do_prepare2_retry_loop() {
   try {
-    for (;;) {
-      run_list.clear();
-      op_map.clear();
-      if (state_ == retry) {
-        state_ = preparing;
-        if (GraphStatus const status = order_nodes(true); failed(status)) return state_ = broken, status;
+    for (size_t attempt = 0;; ++attempt) {
+      graph_.run_list.clear();
+      graph_.op_map.clear();
+      if (graph_.state() == Graph::retry) {
+        GraphStatus const status = graph_.order_nodes(true);
+        graph_.set_state(failed(status) ? Graph::broken : Graph::preparing);
+        if (failed(status)) return status;
       }
-      GraphStatus const status = do_prepare2(dump, attempt);
-      if (state_ != retry) return status;
+      GraphStatus const status = do_prepare2(attempt);
+      if (graph_.state() != Graph::retry) return status;
     }
   } catch (std::exception const& e) {
     log_line("tarsine/src/graph:340:Exception during graph prepare with %s\n", e.what());
-    state_ = broken;
+    graph_.set_state(Graph::broken);
     return 99;
   }
 }
 
-GraphStatus Graph::do_prepare2(pelk::PythonDump const& dump, int& attempt) {
-  if (GraphStatus const status = prepare_ops()) return status;
-  if (options.python_detail) dump.detail();
-  allocator->set_tcm_pool(vtcm.address, vtcm.size);
-  allocator->set_largest_memory_alloc_size(options.largest_memory_alloc_size);
-  if (GraphStatus const status = check_op_tcm_size(); failed(status)) {
+GraphStatus Preparation::do_prepare2(size_t attempt) {
+  if (GraphStatus const status = prepare_ops(); failed(status)) return status;
+  if (options_.python_detail) dump_.python_pprint_detail();
+  graph_.allocator->set_tcm_pool(graph_.vtcm.address, graph_.vtcm.size);
+  graph_.allocator->set_largest_memory_alloc_size(options_.largest_memory_alloc_size);
+  if (GraphStatus const status = graph_.check_op_tcm_size(); failed(status)) {
     log_line("tarsine/src/graph:597:Cannot schedule this graph as tcm required exceed available limit");
     return status;
   }
 
-  Reduction threshold = {options.sched_threshold_ratio, numbers(options.sched_threshold_reduction_list)};
-  threshold.apply(attempt);
-  ++attempt;
-  std::vector<uint64_t> order;
-  uint64_t work = 0x300000000;
-  GraphStatus status = schedule_for_alloc(op_map, order, work);
-  auto const try_again = [&](GraphStatus s) {
-    if (threshold.possible(attempt)) state_ = retry;
-    return s;
-  };
-  if (failed(status)) return try_again(status);
-  for (uint64_t const id : order) run_list.push_back(op_map.at(id).get());
-  phase("prepare_schedule");
-  dump.runlist();
+  Reduction(options_.df_max_tcm_ratio, options_.df_tcm_reduction_list).apply_for(attempt);
+  Reduction threshold(options_.sched_threshold_ratio, options_.sched_threshold_reduction_list);
+  threshold.apply_for(attempt);
+  retry_possible_ = threshold.possible_after(attempt);
 
-  status = insert_spill_fill();
-  if ((status & 0xFF) == 14) {
+  if (GraphStatus const status = schedule(); failed(status)) return status;
+  if (GraphStatus const status = insert_transfers(); failed(status)) return status;
+  if (GraphStatus const status = plan_vtcm(); failed(status)) return status;
+  graph_.schedule_for_perf();
+  phase("prepare_schedule_for_perf");
+  return on_trial_ ? 0 : finish();
+}
+
+GraphStatus Preparation::retry_if_possible(GraphStatus status) {
+  if (retry_possible_) graph_.set_state(Graph::retry);
+  return status;
+}
+
+// An op for each definition, in their order.
+GraphStatus Preparation::prepare_ops() {
+  for (Graph::GraphOrdering::record const* const node : graph_.ordering.sorted) {
+    GraphStatus const status = graph_.prepare_op({node->id}, true);
+    if (!failed(status) || shown(status) == nothing_to_do) continue;
+    graph_.set_state(Graph::unprepared);
+    log_line("tarsine/src/graph:566:Op %llx preparation failed with err:%d\n", node->id + 0ull,
+             shown(status));
+    return 12;
+  }
+  phase("prepare_prepare_op");
+  graph_.ordering = {};
+  return 0;
+}
+
+// The cut scheduler orders the ops whatever options.initial_sequencer names: there is no other one.
+GraphStatus Preparation::schedule() {
+  std::vector<uint64_t> order;
+  uint64_t ids_for_the_scheduler = uint64_t(3) << 32;
+  GraphStatus const status = graph_.schedule_for_alloc(graph_.op_map, order, ids_for_the_scheduler);
+  if (failed(status)) return retry_if_possible(status);
+  for (uint64_t const id : order) graph_.run_list.push_back(graph_.op_map.at(id).get());
+  phase("prepare_schedule");
+  dump_.python_pprint_runlist();
+  return 0;
+}
+
+// Spills and fills, and the ops that start work elsewhere and wait for it.
+GraphStatus Preparation::insert_transfers() {
+  GraphStatus const status = graph_.insert_spill_fill();
+  if (shown(status) == out_of_vtcm) {
     log_line(
-        "tarsine/src/graph:731:insert_spill_fill failure with fatal TCM request. Possible retry with "
-        "parameter "
-        "tuning");
-    return try_again(14);
+        "tarsine/src/graph:731:insert_spill_fill failure with fatal TCM request. "
+        "Possible retry with parameter tuning");
+    return retry_if_possible(out_of_vtcm);
   }
   if (failed(status)) {
     log_line("tarsine/src/graph:737:insert_spill_fill failure with graph status: %d\n", shown(status));
     return 19;
   }
   phase("prepare_insert_spill_fill");
-  make_dma_sync_pairs();
-  make_validate_pairs();
+  graph_.make_dma_sync_pairs();
+  graph_.make_validate_pairs();
   phase("prepare_insert_dma");
-  options.python_detail ? dump.detail() : dump.flags();
-  dump.runlist();
+  if (options_.python_detail)
+    dump_.python_pprint_detail();
+  else
+    dump_.python_pprint_flags();
+  dump_.python_pprint_runlist();
+  return 0;
+}
 
-  status = allocate_for_reschedule();
-  if ((status & 0xFF) == 14) {
+GraphStatus Preparation::plan_vtcm() {
+  GraphStatus const status = graph_.allocate_for_reschedule();
+  if (shown(status) == out_of_vtcm) {
     log_line("tarsine/src/graph:805:Cannot allocate for schedule due to vtcm limits, possible retry");
-    return try_again(14);
+    return retry_if_possible(out_of_vtcm);
   }
   if (failed(status)) {
     log_line("tarsine/src/graph:812:Cannot allocate for reschedule with graph status: %d\n", shown(status));
     return 20;
   }
   phase("prepare_allocate_VTCM");
-  schedule_for_perf();
-  phase("prepare_schedule_for_perf");
+  return 0;
+}
 
-  if (status = allocate_physical(); failed(status)) {
+GraphStatus Preparation::finish() {
+  if (GraphStatus const status = graph_.allocate_physical(); failed(status)) {
     log_line("tarsine/src/graph:833:alloc_physical_failed with graph status: %d\n", status);
     return 255;
   }
   phase("prepare_allocate_physical");
-  dump.runlist();
-  make_validate_multi();
-  dump.joins();
-  compile();
-  drel_mem_cache_phys_clean(0, 0, 2);
-  state_ = prepared;
+  dump_.python_pprint_runlist();
+  if (graph_.dumper) graph_.dumper->nndebug_save_all_graphs(graph_);
+  graph_.make_validate_multi();
+  dump_.python_pprint_joins();
+  graph_.compile();
+  os_cleang();
+  graph_.set_state(Graph::prepared);
   return 0;
 }
 
-// An op for each definition, in their order.
-GraphStatus Graph::prepare_ops() {
-  for (GraphOrdering::record const* const r : ordering.sorted) {
-    GraphStatus const status = prepare_op({r->id}, true);
-    if (!failed(status) || (status & 0xFF) == 100) continue;  // 100: one output of another node
-    state_ = unprepared;
-    log_line("tarsine/src/graph:566:Op %llx preparation failed with err:%d\n", r->id + 0ull, shown(status));
-    return 12;
-  }
-  phase("prepare_prepare_op");
-  ordering = {};
-  return 0;
-}
+}  // namespace
 
-GraphStatus Graph::prepare_op(OpRef id, bool to_keep, Failures* failures) {
-  auto const at = opdefs.find(id.id);
-  OpDef const* const def = at == opdefs.end() ? nullptr : at->second.def.get();
-  if (!def) {
-    log_line("tarsine/src/graph:218:Oops, op %llx not found\n", id.id + 0ull);
-    return 255;
-  }
-  if (def->has(opdef_flag_out)) return 100;
-  auto const [entry, is_new] = op_map.try_emplace(id.id);
-  if (!is_new) return entry->second ? 0 : 255;  // without an op: it reads its own result
-  auto const give_up = [&](GraphStatus status) {
-    if (failures) failures->emplace(id.id, status);
-    op_map.erase(id.id);
-    return status;
-  };
-  if (failures && failures->contains(id.id)) return give_up(failures->at(id.id));
-  for (OpRef const input : def->inputs)
-    if (GraphStatus const status = prepare_op(truegraph_source_id(input).node, to_keep, failures);
-        failed(status))
-      return give_up(status);
-
-  pelk::OpIoPtrs const io(*this, *def);
-  if (failed(io.status)) {
-    log_line("tarsine/src/graph:270:can't collect I/O for op %s, %llX\n", def->name.c_str(), id.id + 0ull);
-    return give_up(255);
-  }
-  OpPtr op = def->generate(io);
-  if (!op) {
-    log_line("tarsine/src/graph:295:couldn't create op: %s\n", def->name.c_str());
-    return give_up(255);
-  }
-  if (GraphStatus const status = op->prepare(io, to_keep); failed(status)) return give_up(status);
-  entry->second = std::move(op);
-  return 0;
-}
-
-GraphStatus Graph::allocate_io_tensors() {
-  auto const make = [this](std::vector<TensorPtr>& to, OutputDef const& d) {
-    to.push_back(pelk::tensor_generator_lookup<Tensor>::make(nullptr, d, *this));
-  };
-  if (OpDef const* const in = find(input_node)) {
-    std::vector<OutNode> outputs;
-    if (GraphStatus const status = collect_multi_outputdef(*in, outputs)) return status;
-    for (OutNode const& o : outputs) make(input_tensors, *o.def);
-  } else {
-    input_node = {};
-  }
-  if (OpDef const* const out = find(output_node)) {
-    for (OpRef const i : out->inputs) make(output_tensors, find(i)->output);
-  } else {
-    output_node = {};
-  }
-  return 0;
-}
-
-GraphStatus Graph::allocate_for_reschedule() {
-  if (options.allocator_version == "simple") return allocator->allocate_tcm_blocks(run_list, false);
-  if (options.allocator_version == "reserving") return allocator->allocate_tcm_blocks(run_list, true);
-  if (options.allocator_version != "1") return 0;
-  double const bytes = options.allocator_lifetime_extension_tcm_threshold * 0x1p20;
-  return allocator->allocate_tcm_blocks_bestfit(run_list, options.allocator_bestfit, kernels::to_uint(bytes));
-}
-
-GraphStatus Graph::allocate_physical() {
-  if (GraphStatus const status = allocator->allocate_physical(run_list); failed(status)) return status;
-  allocator->set_mode(pelk::Allocator::Resolve);
-  for (Op* const op : run_list)
-    if (GraphStatus const status = op->allocate(); failed(status)) {
-      log_line("tarsine/src/graph:3237:could not allocate memory for op %llx\n", op->id() + 0ull);
-      return status;
-    }
-  return 0;
+GraphStatus Graph::prepare() {
+  std::lock_guard const one_user(busy);
+  return Preparation(*this).run();
 }

@@ -4,6 +4,8 @@
 
 namespace pelk {
 
+std::atomic<uint64_t> dma_wait_cycles, background_wait_cycles;
+
 void TraceControl::append(TraceRecord const& record) {
   TraceRecord* free = next.load(std::memory_order_relaxed);
   while (free != end) {
@@ -15,7 +17,7 @@ void TraceControl::append(TraceRecord const& record) {
 }
 
 int continue_execution_fast(RunState& state, Graph* graph) {
-  constexpr uint32_t cycles_of_this_loop = 6;  // go to the next entry
+  constexpr uint32_t cycles_of_this_loop = 6;  // between two entries; they count for neither
   uint32_t const thread = drel_thread_pointer();
   uint32_t start = uint32_t(drel_cycle_counter());
   for (RunItem const* entry = state.entries + state.resume;; ++entry) {

@@ -41,7 +41,7 @@ void describe(Graph& g) {
 TEST_F(Dumps, PythonSummary) {
   test::SmallGraph g;
   describe(*g);
-  pelk::PythonDump(*g, file("a")).summary("before");
+  pelk::PythonDump(*g, file("a")).python_pprint_graph_summary("before");
   EXPECT_EQ(text("a"), R"(# python_pprint_graph_summary, truegraph = 1, inorder=0
 before = { # :::BEGIN:before:::
 	0x0000000000000001: {

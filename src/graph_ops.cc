@@ -1,0 +1,102 @@
+// Ops for the definitions, and memory for their tensors.
+#include "include/fa_alloc.h"
+#include "include/graph.h"
+#include "include/log.h"
+
+static GraphStatus not_found(OpRef id) {
+  log_line("tarsine/src/graph:218:Oops, op %llx not found\n", id.id + 0ull);
+  return 255;
+}
+
+// Of a definition whose inputs all have theirs.
+static GraphStatus make_op(Graph& g, OpDef const& def, bool to_keep) {
+  pelk::OpIoPtrs const io(g, def);
+  if (failed(io.status)) {
+    log_line("tarsine/src/graph:270:can't collect I/O for op %s, %llX\n", def.name.c_str(), def.id.id + 0ull);
+    return 255;
+  }
+  OpPtr op = def.generate(io);
+  if (!op) {
+    log_line("tarsine/src/graph:295:couldn't create op: %s\n", def.name.c_str());
+    return 255;
+  }
+  if (GraphStatus const status = op->prepare(io, to_keep); failed(status)) return status;
+  g.op_map.emplace_hint(g.op_map.end(), def.id.id, std::move(op));
+  return 0;
+}
+
+// Depth first, with a stack of our own: a graph may be deep.
+GraphStatus Graph::prepare_op(OpRef id, bool to_keep, Failures* failures) {
+  OpDef const* const wanted = find(id);
+  if (!wanted) return not_found(id);
+  if (wanted->has(opdef_flag_out)) return 100;
+  if (op_map.contains(id.id)) return 0;
+  if (failures && failures->contains(id.id)) return failures->at(id.id);
+
+  struct Step {
+    OpDef const* def;
+    size_t next_input;
+  };
+  std::vector<Step> path = {{wanted, 0}};  // each reads the one behind it
+  std::set<uint64_t> entered;              // without an op, such a node is on the path
+  auto const give_up = [&](GraphStatus status) {
+    if (failures)
+      for (Step const& step : path) failures->emplace(step.def->id.id, status);
+    return status;
+  };
+  while (!path.empty()) {
+    auto& [def, next_input] = path.back();
+    if (next_input == def->inputs.size()) {
+      if (GraphStatus const status = make_op(*this, *def, to_keep); failed(status)) return give_up(status);
+      path.pop_back();
+      continue;
+    }
+    OpRef const input = truegraph_source_id(def->inputs[next_input++]).node;
+    // Before the op map: an op that was made but could not be run has nothing in its outputs.
+    if (failures && failures->contains(input.id)) return give_up(failures->at(input.id));
+    if (op_map.contains(input.id)) continue;
+    OpDef const* const source = find(input);
+    if (!source) return give_up(not_found(input));
+    if (!entered.insert(input.id).second) return give_up(255);  // it reads its own result
+    path.push_back({source, 0});
+  }
+  return 0;
+}
+
+GraphStatus Graph::allocate_io_tensors() {
+  auto const make = [this](std::vector<TensorPtr>& to, OutputDef const& d) {
+    to.push_back(pelk::tensor_generator_lookup<Tensor>::make(nullptr, d, *this));
+  };
+  if (OpDef const* const in = find(input_node)) {
+    std::vector<OutNode> outputs;
+    if (GraphStatus const status = collect_multi_outputdef(*in, outputs)) return status;
+    for (OutNode const& o : outputs) make(input_tensors, *o.def);
+  } else {
+    input_node = {};
+  }
+  if (OpDef const* const out = find(output_node)) {
+    for (OpRef const i : out->inputs) make(output_tensors, find(i)->output);
+  } else {
+    output_node = {};
+  }
+  return 0;
+}
+
+GraphStatus Graph::allocate_for_reschedule() {
+  if (options.allocator_version == "simple") return allocator->allocate_tcm_blocks(run_list, false);
+  if (options.allocator_version == "reserving") return allocator->allocate_tcm_blocks(run_list, true);
+  if (options.allocator_version != "1") return 0;
+  double const bytes = options.allocator_lifetime_extension_tcm_threshold * 0x1p20;
+  return allocator->allocate_tcm_blocks_bestfit(run_list, options.allocator_bestfit, kernels::to_uint(bytes));
+}
+
+GraphStatus Graph::allocate_physical() {
+  if (GraphStatus const status = allocator->allocate_physical(run_list); failed(status)) return status;
+  allocator->set_mode(pelk::Allocator::Resolve);
+  for (Op* const op : run_list)
+    if (GraphStatus const status = op->allocate(); failed(status)) {
+      log_line("tarsine/src/graph:3237:could not allocate memory for op %llx\n", op->id() + 0ull);
+      return status;
+    }
+  return 0;
+}
