@@ -87,7 +87,7 @@ void* FancyAllocator::direct_address(BlockRecord& block) {
 // Large blocks that don't fit into the chunk in use get one of their own, so that no chunk is left half
 // empty.
 void* FancyAllocator::chunk_alloc(size_t size) {
-  size = round_up(size, 256);
+  size = round_up(std::max<size_t>(size, 1), 256);  // an empty block needs a chunk to point into, too
   if (chunk_used_ + size > chunk_bytes) {
     bool const shared = size < chunk_bytes / 4 * 3;
     char* const chunk = static_cast<char*>(tracked_aligned_alloc(256, shared ? chunk_bytes : size));

@@ -1,0 +1,71 @@
+// Lets libFuzzer search for inputs that do harm:
+//
+//   fuzzer TARGET FOLDER [-max_total_time=SECONDS ...]   goes on from the seeds and what FOLDER holds
+//   fuzzer TARGET FILE                                    tries one input, such as one that was found
+//
+// libFuzzer is made for another compiler's instrumentation. Ours only calls a function at each branch, so the
+// counters are kept here, in the section where libFuzzer looks for further ones.
+#include <filesystem>
+#include <fstream>
+
+#include "tests/fuzz/targets.h"
+
+namespace {
+
+[[gnu::section("__libfuzzer_extra_counters"), gnu::used]] uint8_t counters[1 << 17];
+
+void write_seeds(fuzz::Target const& target, std::filesystem::path const& folder) {
+  std::filesystem::create_directories(folder);
+  int number = 0;
+  for (Bytes const& seed : target.seeds())
+    std::ofstream(folder / ("seed-" + std::to_string(++number)), std::ios::binary)
+        .write(reinterpret_cast<char const*>(seed.data()), seed.size());
+}
+
+}  // namespace
+
+extern "C" {
+
+int LLVMFuzzerRunDriver(int* argc, char*** argv, int (*try_one)(uint8_t const*, size_t));
+size_t LLVMFuzzerMutate(uint8_t* data, size_t size, size_t room);
+
+[[gnu::no_sanitize("address", "undefined")]] void __wrap___sanitizer_cov_trace_pc() {
+  auto const place = reinterpret_cast<uintptr_t>(__builtin_return_address(0));
+  ++counters[place * 0x9E3779B97F4A7C15 >> 47];
+}
+
+// The formats are made of words, and libFuzzer's own changes mostly shift them by bytes.
+size_t LLVMFuzzerCustomMutator(uint8_t* data, size_t size, size_t room, unsigned seed) {
+  if (seed % 4 == 0 || size < 8) return LLVMFuzzerMutate(data, size, room);
+  auto* const bytes = reinterpret_cast<std::byte*>(data);
+  Bytes const other = fuzz::damaged({bytes, bytes + size}, seed);
+  return std::copy_n(other.begin(), std::min(other.size(), room), bytes) - bytes;
+}
+
+// A pool that a memory plan asks for may be refused, as on a small machine. `new` of that much is a finding.
+[[gnu::visibility("default")]] char const* __asan_default_options() {
+  return "max_allocation_size_mb=64:allocator_may_return_null=1:quarantine_size_mb=64";
+}
+
+}  // extern "C"
+
+int main(int argc, char** argv) {
+  static fuzz::Target const* target = nullptr;
+  for (fuzz::Target const* const t : fuzz::targets)
+    if (argc > 2 && argv[1] == std::string_view(t->name)) target = t;
+  if (!target) {
+    std::fprintf(stderr, "usage: %s TARGET FOLDER|FILE [OPTIONS]\n", argv[0]);
+    for (fuzz::Target const* const t : fuzz::targets) std::fprintf(stderr, "  %s\n", t->name);
+    return 2;
+  }
+  if (!std::filesystem::is_regular_file(argv[2])) {
+    std::freopen("/dev/null", "w", stdout);
+    write_seeds(*target, argv[2]);
+  }
+  static char timeout[] = "-timeout=60";
+  argv[1] = timeout;
+  return LLVMFuzzerRunDriver(&argc, &argv, [](uint8_t const* data, size_t size) {
+    target->take(std::as_bytes(std::span(data, size)));
+    return 0;
+  });
+}

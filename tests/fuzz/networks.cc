@@ -1,0 +1,152 @@
+// Networks as they are stored: prepared, or as their definitions.
+#include "include/op_unit.h"
+#include "tests/fuzz/targets.h"
+#include "tests/support/client.h"
+
+template <class T> int first_of_impl(T& out, T const& first, T const&) { return assign(out, first); }
+
+namespace fuzz {
+namespace {
+
+using test::Client;
+using enum DType;
+
+constexpr test::Encoding coarse = {1 / 16.0f, 100}, fine = {1 / 32.0f, 7};
+
+uint32_t shape(Client& n, coords size) { return n.constant<int32_t>(n.def(size, Int32), {}); }
+uint32_t integer(Client& n, int32_t x) { return n.constant<int32_t>({0, Int32, {1, 1, 1, 1}}, {x}); }
+
+void clamp_floats(Client& n) {
+  coords const size = {1, 3, 5, 7};
+  n.output({n.node("Relu6", {n.input(size, Float32)}, size, Float32)});
+}
+
+template <DType type> void clamp_croutons(Client& n) {
+  coords const size = {1, 12, 5, 33};
+  uint32_t x = n.input(size, Float32);
+  for (char const* const op : {"Quantize", "ForceFormat_Crouton", "Relu6", "ForceFormat_Flat"})
+    x = n.node(op, {x}, size, type, coarse);
+  n.output({n.node("Dequantize", {x}, size, Float32)});
+}
+
+void look_up_and_requantize(Client& n) {
+  coords const size = {2, 3, 9, 5};
+  uint32_t const x = n.node("HardSwish", {n.input(size, QUint8, coarse)}, size, QUint8, fine);
+  uint32_t const slope = n.constant<float>(n.def({1, 1, 1, 1}, Float32), {0.25f});
+  uint32_t const leaky = n.node("LeakyRelu", {x, slope}, size, QUint8, coarse);
+  n.output({n.node("Requantize", {x}, size, QUInt16, fine), leaky});
+}
+
+void slice_pad_and_join(Client& n) {
+  coords const size = {1, 6, 4, 8}, rows = {1, 2, 4, 8};
+  uint32_t const x = n.input(size, QUint8, coarse);
+  uint32_t const slice =
+      n.node("Slice_shape", {x, shape(n, {0, 3, 0, 0}), shape(n, rows)}, rows, QUint8, coarse);
+  uint32_t const paddings = n.constant<int32_t>(n.def({1, 1, 4, 2}, Int32), {0, 0, 1, 2, 0, 0, 0, 0});
+  uint32_t const padded = n.node("Pad_value", {x, paddings, integer(n, 9)}, {1, 9, 4, 8}, QUint8, coarse);
+  uint32_t const weights = n.constant(n.def(rows, QUint8, coarse), std::vector<uint8_t>(64, 3));
+  n.output({n.node("Concat", {integer(n, 1), slice, padded, weights}, {1, 13, 4, 8}, QUint8, coarse)});
+}
+
+// Each level comes of the one before, and all are needed again on the way back: they don't fit into 1 MB.
+void spill(Client& n, char const* into_vtcm, char const* out_of_vtcm) {
+  coords const size = {1, 64, 64, 64};
+  auto const node = [&](char const* op, std::vector<uint32_t> const& in) {
+    return n.node(op, in, size, QUint8, fine);
+  };
+  n.graph().options.vtcm_mb = 1;
+  std::vector<uint32_t> levels = {node(into_vtcm, {n.input(size, QUint8, fine)})};
+  while (levels.size() < 5) levels.push_back(node("FirstOf", {levels.back(), levels.back()}));
+  uint32_t last = levels.back();
+  for (size_t i = levels.size() - 1; i > 0; --i) last = node("FirstOf", {last, levels[i - 1]});
+  n.output({node(out_of_vtcm, {last})});
+}
+void spill_flat(Client& n) { spill(n, "flat_to_vtcm", "flat_from_vtcm"); }
+void spill_croutons(Client& n) {
+  spill(n, "ConvLayer.opt.activations_to_vtcm", "ConvLayer.opt.activations_from_vtcm");
+}
+
+constexpr void (*networks[])(Client&) = {clamp_floats, clamp_croutons<QUint8>, clamp_croutons<QUInt16>,
+                                         look_up_and_requantize, slice_pad_and_join};
+
+Bytes prepared(void (*build)(Client&)) {
+  Client n;
+  build(n);
+  EXPECT_EQ(n.prepare(), 0);
+  return n.graph().stored();
+}
+
+std::vector<Bytes> prepared_networks() {
+  std::vector<Bytes> all;
+  for (auto const build : networks) all.push_back(prepared(build));
+  op<first_of_impl<cls::QuantUint8_TCM>>("FirstOf");
+  op<first_of_impl<cls::QUint8Crouton_TCM>>("FirstOf");
+  for (auto const build : {spill_flat, spill_croutons}) all.push_back(prepared(build));
+  return all;
+}
+
+std::vector<Bytes> definitions() {
+  std::vector<Bytes> all;
+  for (auto const build : networks) {
+    Client n;
+    build(n);
+    Bytes& stored = all.emplace_back(1 << 16);
+    pelk::Serializer s(stored.data(), stored.size());
+    n.graph().serialize_opdefs(s);
+    stored.resize(s.total_bytes());
+  }
+  return all;
+}
+
+// With buffers as the graph asks for them. Of a large tensor they only hold a part: that must be refused.
+void run(Graph& g) {
+  constexpr size_t most = 1 << 20;
+  std::vector<Bytes> buffers;
+  auto const describe = [&](std::vector<TensorPtr> const& tensors) {
+    std::vector<tarsine_nn_tensordef> all;
+    for (TensorPtr const& t : tensors) {
+      Bytes& b = buffers.emplace_back(t ? std::min(most, t->total_storage_bytes()) : 0, std::byte(0x41));
+      all.push_back({0, 0, 0, 0, b.data(), uint32_t(b.size()), uint32_t(b.size()), 0});
+    }
+    return all;
+  };
+  std::vector inputs = describe(g.input_tensors), outputs = describe(g.output_tensors);
+  g.execute(inputs, outputs);
+}
+
+// Null where it can't be read. Nobody else knows the graph.
+std::shared_ptr<Graph> read(Input stored, bool is_prepared) {
+  uint32_t const id = graph_registry_deserialize(stored.data(), stored.size(), is_prepared);
+  std::shared_ptr<Graph> const g = graph_registry_find_graph(id);
+  graph_registry_remove(id);
+  return g && g->get_status() == 0 ? g : nullptr;
+}
+
+bool take_network(Input stored) {
+  std::shared_ptr<Graph> const g = read(stored, true);
+  if (g) run(*g);
+  return g != nullptr;
+}
+
+bool take_definitions(Input stored) {
+  std::shared_ptr<Graph> const g = read(stored, false);
+  return g && prepare_and_run(*g);
+}
+
+}  // namespace
+
+bool prepare_and_run(Graph& g) {
+  if (failed(g.prepare())) return false;
+  run(g);
+  Bytes stored;
+  try {
+    stored = g.stored();
+  } catch (std::runtime_error const&) { return true; }  // too large, or with an input that has no tensor
+  if (!read(stored, true)) std::abort();
+  return true;
+}
+
+Target const stored_networks = {"stored_networks", prepared_networks, take_network};
+Target const stored_definitions = {"stored_definitions", definitions, take_definitions};
+
+}  // namespace fuzz
