@@ -16,7 +16,7 @@ int vtcm_acquire_with_ddr_cache(VtcmData& d, uint32_t size, int (*release)(unsig
   if (!d.address) return 0;
   d.size = size;  // the graph keeps to what it asked for, although it gets all
   try {
-    d.copy = d.graph->allocator->tracked_aligned_alloc(256, d.size);
+    d.copy = d.graph->allocator->tracked_aligned_alloc(256, d.size, false);
     return 0;
   } catch (std::bad_alloc const&) {
     log_line("tarsine/src/vtcm_wrapper:34:Failed to allocate DDR cache for vtcm");

@@ -133,10 +133,21 @@ bool take_definitions(Input stored) {
   return g && prepare_and_run(*g);
 }
 
+// A few bytes may well describe a large image, which takes its time. One that no memory holds is of interest
+// again: it has to be refused at once.
+bool has_large_tensor(Graph const& g) {
+  return std::any_of(g.opdefs.begin(), g.opdefs.end(), [](auto const& entry) {
+    double elements = 1;
+    if (OpDef const* const def = entry.second.def.get())
+      for (uint32_t const extent : def->output.max_sizes) elements *= std::max(extent, 1u);
+    return elements > 0x1p15 && elements < 0x1p32;
+  });
+}
+
 }  // namespace
 
 bool prepare_and_run(Graph& g) {
-  if (failed(g.prepare())) return false;
+  if (has_large_tensor(g) || failed(g.prepare())) return false;
   run(g);
   Bytes stored;
   try {
