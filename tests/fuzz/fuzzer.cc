@@ -8,6 +8,8 @@
 #include <filesystem>
 #include <fstream>
 
+#include "include/graph_registry.h"
+#include "platform/testing.h"
 #include "tests/fuzz/targets.h"
 
 namespace {
@@ -44,7 +46,8 @@ size_t LLVMFuzzerCustomMutator(uint8_t* data, size_t size, size_t room, unsigned
 
 // A pool that a memory plan asks for may be refused, as on a small machine. `new` of that much is a finding.
 [[gnu::visibility("default")]] char const* __asan_default_options() {
-  return "max_allocation_size_mb=64:allocator_may_return_null=1:quarantine_size_mb=64";
+  return "max_allocation_size_mb=64:allocator_may_return_null=1:quarantine_size_mb=32:clear_shadow_mmap_"
+         "threshold=16777216";
 }
 
 }  // extern "C"
@@ -58,12 +61,21 @@ int main(int argc, char** argv) {
     for (fuzz::Target const* const t : fuzz::targets) std::fprintf(stderr, "  %s\n", t->name);
     return 2;
   }
-  if (!std::filesystem::is_regular_file(argv[2])) {
-    std::freopen("/dev/null", "w", stdout);
+  platform::configure({.vtcm_bytes = 1 << 20});  // every graph has a copy, which the sanitizer has to watch
+  if (std::filesystem::is_regular_file(argv[2])) {
+    std::setvbuf(stdout, nullptr, _IOLBF, 0);  // the library's last words
+  } else {
+    if (!std::freopen("/dev/null", "w", stdout)) return 1;
     write_seeds(*target, argv[2]);
   }
-  static char timeout[] = "-timeout=60";
-  argv[1] = timeout;
+  graph_registry_create();  // or the power voter's thread starts and ends with every input
+
+  // Weighing the inputs by entropy takes longer than trying them.
+  static char timeout[] = "-timeout=60", evenly[] = "-entropic=0";
+  std::vector<char*> arguments = {argv[0], timeout, evenly};
+  arguments.insert(arguments.end(), argv + 2, argv + argc);
+  argc = arguments.size();
+  argv = arguments.data();
   return LLVMFuzzerRunDriver(&argc, &argv, [](uint8_t const* data, size_t size) {
     target->take(std::as_bytes(std::span(data, size)));
     return 0;
