@@ -136,7 +136,8 @@ TEST(TensorClass, RefusesSizesThatNoStorageHas) {
   for (auto const* kind : all_kinds) {
     OutputDef const too_large[] = {definition(kind->dtype, {1, 1, 2, ~0u}),
                                    definition(kind->dtype, {1u << 31, 1u << 31, 2, 2}),
-                                   definition(kind->dtype, {1, 1u << 16, 1u << 16, 1})};
+                                   definition(kind->dtype, {1, 1u << 16, 1u << 16, 1}),
+                                   definition(kind->dtype, {1u << 16, 1u << 16, 0, 1})};
     for (OutputDef const& d : too_large) EXPECT_THROW(kind->make(nullptr, d, t.graph), std::runtime_error);
     auto const none = kind->make(nullptr, definition(kind->dtype, {1, 0, 3, 3}), t.graph);
     EXPECT_EQ(none->total_storage_bytes(), 0);
