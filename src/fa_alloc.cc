@@ -117,6 +117,7 @@ void FancyAllocator::allocate_persistent_blocks(void** blocks, uint32_t n, size_
   auto const count = flags & second_count ? &PersistentBlock::refs_b : &PersistentBlock::refs_a;
   for (void*& slot : std::span(blocks, n)) {
     if (!(flags & (release | share)) && (flags & make || !slot)) {
+      size = std::max<size_t>(size, 1);  // an empty constant needs a place in its pool, too
       PersistentBlock made{.size = checked_size(size), .ordinal = ++persistent_seq_};
       made.*count = flags & keep_forever ? 0x80000000 : 1;
       slot = tracked_aligned_alloc(256, round_up(size, 256));
