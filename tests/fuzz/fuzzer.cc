@@ -32,7 +32,8 @@ int LLVMFuzzerRunDriver(int* argc, char*** argv, int (*try_one)(uint8_t const*, 
 size_t LLVMFuzzerMutate(uint8_t* data, size_t size, size_t room);
 
 [[gnu::no_sanitize("address", "undefined")]] void __wrap___sanitizer_cov_trace_pc() {
-  auto const place = reinterpret_cast<uintptr_t>(__builtin_return_address(0));
+  // The same wherever the program is loaded.
+  uintptr_t const place = uintptr_t(__builtin_return_address(0)) - uintptr_t(counters);
   ++counters[place * 0x9E3779B97F4A7C15 >> 47];
 }
 
