@@ -44,8 +44,9 @@ void write_network(char const* path) {
 
   check(graph->prepare(), "preparation");
   Bytes const prepared = graph->stored();
-  std::ofstream(path, std::ios::binary)
-      .write(reinterpret_cast<char const*>(prepared.data()), prepared.size());
+  std::ofstream file(path, std::ios::binary);
+  if (!file.write(reinterpret_cast<char const*>(prepared.data()), prepared.size()).flush())
+    throw std::runtime_error(std::string("can't write ") + path);
   graph_registry_remove(graph_id);
 }
 
@@ -64,7 +65,7 @@ void run_network(char const* path, char const* library) {
   RemoteClient const client(library);
   RemoteNetwork const network = client.deserialize(1, read_file(path));
   check(network.status, "reading the network");
-  RemoteCall run = RemoteClient::execute(network, {bytes_of(image)}, {elements * 4});
+  RemoteCall run = RemoteClient::execute(network, {bytes_of(image)}, {elements * sizeof(float)});
   check(run.on(client.library), "the first run");
   auto const start = std::chrono::steady_clock::now();
   check(run.on(client.library), "the second run");
@@ -84,9 +85,15 @@ void run_network(char const* path, char const* library) {
 }  // namespace
 
 int main(int argc, char** argv) {
-  if (argc != 3) return std::fprintf(stderr, "usage: %s LIBRARY FILE\n", argv[0]), 2;
+  if (argc != 3) {
+    std::fprintf(stderr, "usage: %s LIBRARY FILE\n", argv[0]);
+    return 2;
+  }
   try {
     write_network(argv[2]);
     run_network(argv[2], argv[1]);
-  } catch (std::exception const& e) { return std::fprintf(stderr, "%s\n", e.what()), 1; }
+  } catch (std::exception const& e) {
+    std::fprintf(stderr, "%s\n", e.what());
+    return 1;
+  }
 }

@@ -79,13 +79,18 @@ template <uint32_t N> Shape<N> const* Shape<N>::deserialize(Deserializer& d) {
   return d.deserialize_shared_obj<Shape>([&] {
     Shape s;
     uint32_t codes = d.simple_deserialize();
-    if (codes >> 16 == flags_follow >> 16) s.flags = uint16_t(codes), codes = d.simple_deserialize();
+    if (codes >> 16 == flags_follow >> 16) {
+      s.flags = uint16_t(codes);
+      codes = d.simple_deserialize();
+    }
     uint64_t elements = 1;
     for (uint32_t i = 0; i < N; ++i, codes >>= 4) {
       auto const [size, padded, pad] = read(codes & 15, d);
       elements *= std::max(padded, 1u);
       if (size > padded || pad > 255 || elements > UINT32_MAX) throw std::runtime_error("impossible shape");
-      s.dims[i] = size, s.max_dims[i] = padded, s.pad[i] = uint8_t(pad);
+      s.dims[i] = size;
+      s.max_dims[i] = padded;
+      s.pad[i] = uint8_t(pad);
     }
     return d.graph->crate.emplace<Shape>(s);
   });

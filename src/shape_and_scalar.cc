@@ -53,7 +53,10 @@ template <DType D>
 void** TensorSclrDT<D>::clone_util(pelk::Allocator*, std::unique_ptr<Tensor>* copy,
                                    tensor_blockinfo* info) const {
   if (copy) *copy = std::make_unique<TensorSclrDT>(value);
-  if (info) *info = {}, info->dtype = D;
+  if (info) {
+    *info = {};
+    info->dtype = D;
+  }
   return nullptr;
 }
 template class TensorSclrDT<DType::Float32>;

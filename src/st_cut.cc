@@ -44,7 +44,8 @@ Peak live_memory(Network const& n, Nodes const& order) {
   int64_t live = 0;
   for (uint32_t const x : order) {
     live += n.deltas[x];
-    p.most = std::max(p.most, live), p.total += live;
+    p.most = std::max(p.most, live);
+    p.total += live;
   }
   return p;
 }
@@ -146,7 +147,10 @@ GraphStatus search(Graph const& graph, Network const& network, Nodes& order, Sta
     }
     int64_t const peak = live_memory(network, found).most;
     statistics.add(peak, drel_cycle_counter() - began);
-    if (peak < best) best = peak, order = std::move(found);
+    if (peak < best) {
+      best = peak;
+      order = std::move(found);
+    }
     if (fits(peak, o.sched_threshold_ratio) && early_out[k]) break;
     if (statistics.effort.work > work_budget(o.sched_outer_timeout, network.size())) break;
   }

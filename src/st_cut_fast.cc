@@ -12,7 +12,10 @@ Nodes layered_sort(Neighbours const& before, Neighbours const& after) {
   std::vector<bool> queued(before.size());
   for (uint32_t x = 0; x < before.size(); ++x) {
     missing[x] = uint32_t(before[x].size());
-    if (!missing[x]) layer.push_back(x), queued[x] = true;
+    if (!missing[x]) {
+      layer.push_back(x);
+      queued[x] = true;
+    }
   }
   for (; !layer.empty(); layer.swap(next), next.clear())
     for (uint32_t const x : layer) {
@@ -23,7 +26,10 @@ Nodes layered_sort(Neighbours const& before, Neighbours const& after) {
       order.push_back(x);
       for (uint32_t const y : after[x]) {
         --missing[y];
-        if (!queued[y]) next.push_back(y), queued[y] = true;
+        if (!queued[y]) {
+          next.push_back(y);
+          queued[y] = true;
+        }
       }
     }
   return order;

@@ -45,7 +45,8 @@ void MinCut::prepare(std::span<uint32_t const> region) {
     int64_t balance = 0;
     for (CutGraph::Arc const a : graph_.in[x]) balance += flow(a);
     for (CutGraph::Arc const a : graph_.out[x]) balance -= flow(a);
-    supply_[x] = std::max<int64_t>(balance, 0), demand_[x] = std::max<int64_t>(-balance, 0);
+    supply_[x] = std::max<int64_t>(balance, 0);
+    demand_[x] = std::max<int64_t>(-balance, 0);
   }
 }
 
@@ -53,7 +54,8 @@ void MinCut::prepare(std::span<uint32_t const> region) {
 // open no more. Whether any that is left has a supply.
 bool MinCut::relabel() {
   Stopwatch const time(effort_.relevel_cycles);
-  reached_.clear(), active_.clear();
+  reached_.clear();
+  active_.clear();
   for (uint32_t const x : open_) {
     distance_[x] = demand_[x] ? nearest : unreached;
     if (demand_[x]) reached_.push_back(x);
@@ -61,7 +63,10 @@ bool MinCut::relabel() {
   for (size_t i = 0; i < reached_.size(); ++i) {
     uint32_t const x = reached_[i];
     if (supply_[x]) active_.push_back(x);
-    auto const reach = [&](uint32_t y) { distance_[y] = distance_[x] + 1, reached_.push_back(y); };
+    auto const reach = [&](uint32_t y) {
+      distance_[y] = distance_[x] + 1;
+      reached_.push_back(y);
+    };
     for (CutGraph::Arc const a : graph_.out[x])
       if (distance_[a.node] == unreached) reach(a.node);
     for (CutGraph::Arc const a : graph_.in[x])
@@ -85,7 +90,8 @@ void MinCut::push() {
   for (size_t i = 0; i < active_.size() && (i < supplies || effort_.work < enough); ++i) {
     uint32_t const x = active_[i];
     int64_t const leaves = std::min(supply_[x], demand_[x]);
-    supply_[x] -= leaves, demand_[x] -= leaves;
+    supply_[x] -= leaves;
+    demand_[x] -= leaves;
     while (supply_[x] && distance_[x] <= farthest) push_from(x);
   }
 }
@@ -101,7 +107,9 @@ void MinCut::push_from(uint32_t x) {
       return;
     }
     if (!supply_[a.node]) active_.push_back(a.node);
-    left -= amount, supply_[a.node] += amount, residual_[a.edge] -= direction * amount;
+    left -= amount;
+    supply_[a.node] += amount;
+    residual_[a.edge] -= direction * amount;
   };
   for (CutGraph::Arc const a : graph_.out[x]) push(a, std::min(left, residual_[a.edge]), 1);
   for (CutGraph::Arc const a : graph_.in[x]) push(a, left, -1);
@@ -117,7 +125,10 @@ uint32_t MinCut::run(std::span<uint32_t const> region, CutPoint const& point) {
   if (!mark(region, point)) mark(region, {point.node, {}, {}});
   prepare(region);
   while (relabel()) push();
-  for (uint32_t const x : open_) side_[x] = last, distance_[x] = closed;
+  for (uint32_t const x : open_) {
+    side_[x] = last;
+    distance_[x] = closed;
+  }
   return uint32_t(std::count_if(region_.begin(), region_.end(), [&](uint32_t x) { return runs_last(x); }));
 }
 

@@ -13,10 +13,12 @@ Ops::Ops(std::map<uint64_t, OpPtr> const& op_map) {
     if (op->is_const()) continue;
     first_tensor.push_back(uint32_t(tensors.size()));
     for (uint32_t i = 0; i < op->num_inputs_outputs().outputs; ++i) {
-      tensors.push_back(op->get_input_output(i, false)), writers.push_back(size());
+      tensors.push_back(op->get_input_output(i, false));
+      writers.push_back(size());
       numbers[tensors.back()] = uint32_t(tensors.size() - 1);
     }
-    ops.push_back(op.get()), ids.push_back(id);
+    ops.push_back(op.get());
+    ids.push_back(id);
   }
   first_tensor.push_back(uint32_t(tensors.size()));
   Nodes last_reader(tensors.size(), size());
@@ -163,15 +165,22 @@ Network::Network(Graph& graph, Ops const& ops) : source(ops.size()), sink(source
       edges.push_back({m.writer, m.users[0], m.units});
       continue;
     }
-    edges.push_back({m.writer, n, m.units}), edges.push_back({n, sink});
-    for (uint32_t const user : m.users) edges.push_back({m.writer, user}), edges.push_back({user, n});
+    edges.push_back({m.writer, n, m.units});
+    edges.push_back({n, sink});
+    for (uint32_t const user : m.users) {
+      edges.push_back({m.writer, user});
+      edges.push_back({user, n});
+    }
     ++n;
   }
   edges.insert(edges.end(), dependencies.begin(), dependencies.end());
   edges = merged(n, std::move(edges));
 
   deltas.resize(n);
-  for (Edge const& e : edges) deltas[e.from] += e.capacity, deltas[e.to] -= e.capacity;
+  for (Edge const& e : edges) {
+    deltas[e.from] += e.capacity;
+    deltas[e.to] -= e.capacity;
+  }
   levels.assign(n, 3);
   levels[source] = 2;
   Neighbours const successors(n, edges, &Edge::from, &Edge::to);

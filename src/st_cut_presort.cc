@@ -22,7 +22,8 @@ class Presort {
     both_ways.reserve(2 * n.edges.size());
     for (Edge const& e : n.edges) {
       missing_[e.to] += e.from != n.source;
-      both_ways.push_back(e), both_ways.push_back({e.to, e.from});
+      both_ways.push_back(e);
+      both_ways.push_back({e.to, e.from});
     }
     neighbours_ = Neighbours(n.size(), both_ways, &Edge::from, &Edge::to);
     for (uint32_t const x : neighbours_[n.source]) push(x);
@@ -59,7 +60,10 @@ class Presort {
     }
     state_[x] = placed;
     for (uint32_t const y : neighbours_[x])
-      if (state_[y] == unseen) push(y), state_[y] = in_frontier;
+      if (state_[y] == unseen) {
+        push(y);
+        state_[y] = in_frontier;
+      }
   }
 
   // The last entry takes the place of the one that leaves.

@@ -14,10 +14,16 @@ CutGraph::CutGraph(Network const& n, Nodes const& order)
     is_op[i + 1] = n.is_op(order[i]);
   }
   for (uint32_t g = 0; g < siblings.size(); ++g)
-    for (uint32_t& x : siblings[g]) x = number[x], group[x] = g;
+    for (uint32_t& x : siblings[g]) {
+      x = number[x];
+      group[x] = g;
+    }
 
   Edges edges = n.edges;
-  for (Edge& e : edges) e.from = number[e.from], e.to = number[e.to];
+  for (Edge& e : edges) {
+    e.from = number[e.from];
+    e.to = number[e.to];
+  }
   edges = ByNode<Edge>(size(), edges, &Edge::from, std::identity()).all();
   auto const arc_to = [&](uint32_t Edge::*other) {
     return [&, other](Edge const& e) { return Arc{e.*other, uint32_t(&e - edges.data())}; };
@@ -138,7 +144,8 @@ void Search::split(uint32_t region, uint32_t count, uint32_t node, bool flat) {
   regions_.push_back({r.next, region, r.first + r.count, count, flat, node});
   regions_[r.next].prev = made;
   r.next = made;
-  add_up(r), add_up(regions_[made]);
+  add_up(r);
+  add_up(regions_[made]);
   regions_[region] = r;
   ++effort_.cuts;
 }
@@ -154,8 +161,10 @@ void Search::remove_some_cut() {
   }
   Region& r = regions_[chosen];
   Region& before = regions_[r.prev];
-  before.next = r.next, regions_[r.next].prev = r.prev;
-  before.count += r.count, before.cost += r.cost;
+  before.next = r.next;
+  regions_[r.next].prev = r.prev;
+  before.count += r.count;
+  before.cost += r.cost;
   r = {};
 }
 
@@ -187,7 +196,10 @@ uint32_t Search::best_node(Region const& r) {
     uint64_t score = siblings > 60 ? 0 : (height_[x] - 1) * (depth_[x] - 1) * uint64_t(siblings);
     if (uint64_t const q = options_.random_pick_ratio64)
       score += uint64_t(int64_t(score * (random_() % (q + 1))) >> 6);
-    if (int64_t(score) > best_score && !excluded_[x]) best_score = int64_t(score), best = x;
+    if (int64_t(score) > best_score && !excluded_[x]) {
+      best_score = int64_t(score);
+      best = x;
+    }
   }
   return best ? best : random_node(r);
 }
@@ -216,14 +228,18 @@ CutPoint Search::choose(uint32_t region) {
   if (newer.flat) {  // as far from both ends of the group as possible
     int64_t farthest = -1;
     for (int64_t i = 0, last = int64_t(group.size()) - 1; i <= last; ++i)
-      if (std::min(i, last - i) > farthest && in(r, group[i]) && !excluded_[group[i]])
-        farthest = std::min(i, last - i), node = group[i];
+      if (std::min(i, last - i) > farthest && in(r, group[i]) && !excluded_[group[i]]) {
+        farthest = std::min(i, last - i);
+        node = group[i];
+      }
   } else if (!list.empty()) {
     node = list[list.size() / 2];
   }
   CutPoint point;
-  if (auto const at = std::find(list.begin(), list.end(), node); at != list.end())
-    point.entries.assign(list.begin(), at), point.exits.assign(at + 1, list.end());
+  if (auto const at = std::find(list.begin(), list.end(), node); at != list.end()) {
+    point.entries.assign(list.begin(), at);
+    point.exits.assign(at + 1, list.end());
+  }
   point.node = excluded_[node] ? random_node(r) : node;
   excluded_[point.node] = true;
   return point;

@@ -42,7 +42,10 @@ class Arrangement {
       for (uint32_t const i : pending) most = std::max(most, used_[i]);
       candidates.clear();
       for (uint32_t const i : pending)
-        if (used_[i] == most) candidates.push_back(i), fewest = std::min(fewest, unused_[i]);
+        if (used_[i] == most) {
+          candidates.push_back(i);
+          fewest = std::min(fewest, unused_[i]);
+        }
       for (uint32_t const i : candidates)
         if (unused_[i] <= fewest) {
           fewest = unused_[i];
@@ -62,7 +65,10 @@ class Arrangement {
       if (read_[x] == placed) continue;
       read_[x] = placed;
       for (uint32_t const reader : readers_[x])
-        if (used_[reader] != placed) ++used_[reader], --unused_[reader];
+        if (used_[reader] != placed) {
+          ++used_[reader];
+          --unused_[reader];
+        }
     }
     used_[i] = placed;
   }

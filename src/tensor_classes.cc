@@ -176,7 +176,8 @@ uint64_t LayoutTensor::get_checksum() const {
   uint32_t const bytes = def_.layout.order.bytes;
   auto const element = [&](coords c) {
     uint32_t bits = 0;
-    return std::memcpy(&bits, address(v, c), bytes), bits;
+    std::memcpy(&bits, address(v, c), bytes);
+    return bits;
   };
   uint32_t const first = element({});
   uint64_t sum = 0;

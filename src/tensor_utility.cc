@@ -117,12 +117,14 @@ template <int axis = 0, class F> void each_box(kernels::view const& v, size_t fi
   size_t const inside = elements(v, axis + 1);
   auto const pieces = [&](size_t count) {  // of one index of the axis
     if constexpr (axis < 3) each_box<axis + 1>(range(v, axis, first / inside, 1), first % inside, count, f);
-    first += count, n -= count;
+    first += count;
+    n -= count;
   };
   if (size_t const before = first % inside; before || n < inside) pieces(std::min(n, inside - before));
   if (size_t const whole = n / inside) {
     f(range(v, axis, first / inside, whole));
-    first += whole * inside, n -= whole * inside;
+    first += whole * inside;
+    n -= whole * inside;
   }
   if (n) pieces(n);
 }
@@ -143,7 +145,10 @@ void copy_in_order(values const& to, values const& from) {
       });
     };
     exchange(from.at, [](auto const& box, auto const& dense) { copy(dense, box); });
-    if (!same) from.codes->read_floats(real, codes, n), to.codes->write_floats(codes, real, n);
+    if (!same) {
+      from.codes->read_floats(real, codes, n);
+      to.codes->write_floats(codes, real, n);
+    }
     exchange(to.at, [](auto const& box, auto const& dense) { copy(box, dense); });
   }
 }
@@ -179,10 +184,14 @@ void tensor_copy_4d(Tensor& to, Tensor const& from) {
   from.get_dims_4();
   values out(to), in(from);
   if (!out.at.blocks || !in.at.blocks) return copy_one_by_one(to, from);
-  if (out.at.size == in.at.size) return void(assign(out, in));
-  join_rows(out.at), join_rows(in.at);
-  if (out.at.size == in.at.size) return void(assign(out, in));
-  copy_in_order(out, in);
+  if (out.at.size != in.at.size) {
+    join_rows(out.at);
+    join_rows(in.at);
+  }
+  if (out.at.size == in.at.size)
+    assign(out, in);
+  else
+    copy_in_order(out, in);
 }
 
 }  // namespace pelk

@@ -35,7 +35,8 @@ struct overlap {
       if (repeats) elements.every[i] = 0;
       int64_t const start = repeats ? 0 : starts[i], first = std::max<int64_t>(start, 0);
       int64_t const end = repeats ? extent[i] : std::min<int64_t>(start + extent[i], v.size[i]);
-      in_tile[i] = uint32_t(first - start), in_tensor[i] = uint32_t(first);
+      in_tile[i] = uint32_t(first - start);
+      in_tensor[i] = uint32_t(first);
       size[i] = uint32_t(std::max<int64_t>(end - first, 0));
     }
     uint32_t const mixed_columns = bytes == 2 && !(flags & plain) ? 2 : 1;
@@ -138,7 +139,10 @@ void const* LayoutTensor::read_tile(uint32_t flags, void* buffer, uint32_t b, in
     if (void const* const place = place_of(v, flags, p)) return place;
   overlap const o(v, flags, buffer, p);
   if (flags & probe) return buffer;
-  if (def_.layout.storage != LayoutDef::weights) return copy(o.tile, o.elements), buffer;
+  if (def_.layout.storage != LayoutDef::weights) {
+    copy(o.tile, o.elements);
+    return buffer;
+  }
   each_coords(o.tile.size,
               [&](coords c) { std::memcpy(o.tile.at<void>(c), address(o.elements, c), v.order.bytes); });
   return buffer;
