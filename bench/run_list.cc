@@ -39,7 +39,7 @@ BENCHMARK(steps_in_a_bare_loop);
 void steps_of_a_run_list(benchmark::State& bench) {
   std::vector<pelk::RunItem> steps(STEPS, {nothing, nullptr});
   std::vector<pelk::TraceRecord> records(STEPS);
-  pelk::TraceControl trace;
+  pelk::OpTrace trace;
   trace.end = records.data() + STEPS;
   pelk::RunState state;
   state.entries = steps.data();

@@ -20,7 +20,7 @@ namespace pelk {
 class Serializer;
 class Deserializer;
 
-// What stands in a block table for a block that is not there, since a slice never touches it.
+// What stands in a block table for a block without storage: one that is spilled, say.
 inline void* const absent_block = reinterpret_cast<void*>(2);
 
 class Allocator {
@@ -37,33 +37,45 @@ class Allocator {
   virtual ~Allocator() = default;
   Allocator(Allocator const&) = delete;
 
-  // Fills the n entries of `blocks`. Those that hold something are left alone, but for numbers that can be
-  // resolved. Bit 0 of `flags` asks for MemoryClass::Uncached.
+  enum request : uint32_t { uncached = 1 };  // MemoryClass::Uncached, whatever class is named
+
+  // Gives a block to each of the n entries that is null, and turns numbers into addresses where the mode says
+  // so. Other entries are left alone. `flags`: of `request`.
   virtual void allocate_n(void** blocks, uint32_t n, size_t size, uint32_t alignment, MemoryClass,
                           uint32_t flags) = 0;
 
-  // Blocks with two reference counts each, for constants; `persistent` says what to do.
-  enum persistent : uint32_t { make = 1, second_count = 2, share = 4, release = 8, keep_forever = 16 };
+  enum persistent : uint32_t {
+    make = 1,          // a new block, also for an entry that holds one
+    second_count = 2,  // the count in question; blocks that have it are stored with the graph
+    share = 4,         // one more reference
+    release = 8,       // one less; the block is freed when both counts are 0
+    keep_forever = 16  // a new block starts with more references than are ever released
+  };
+  // Zeroed blocks for constants, with two reference counts each. `flags`: of `persistent`; without any, null
+  // entries get a new block and the others one more reference.
   virtual void allocate_persistent_blocks(void** blocks, uint32_t n, size_t size, uint32_t alignment,
                                           uint32_t flags) = 0;
 
+  // Asks for another mode. AllocComplete is never left; this class follows no request but Reset.
   virtual void set_mode(Mode);
+  // The fast memory that the graph holds. Comes before planning, and before a plan is read.
   virtual void set_tcm_pool(void* base, uint32_t size) = 0;
   virtual void set_largest_memory_alloc_size(uint32_t) = 0;
 
-  // The memory plan, with the bytes of all constants. Problems are left in the error text.
+  // The memory plan, with the bytes of all constants; the mode is AllocComplete afterwards. Problems are left
+  // in the error text.
   virtual void serialize(Serializer&) = 0;
   virtual void deserialize(Deserializer&) = 0;
-  // References to blocks of `size` bytes each.
+  // References to blocks of `size` bytes each, behind the plan.
   virtual void serialize_blocks(Serializer&, void const* const* blocks, size_t size, uint32_t n) = 0;
   // Every entry then is null, absent_block, or `size` bytes inside the memory of the plan; otherwise the
   // error text is set and the entry is null.
   virtual void deserialize_blocks(Deserializer&, void** blocks, size_t size, uint32_t n) = 0;
 
-  // Memory, aligned to 256 at least, that the graph frees at its end if nobody did before. It is zeroed,
-  // unless the caller says that he fills it.
+  // Memory, aligned to 256 at least, that the graph frees at its end unless tracked_free did before. Throws
+  // std::bad_alloc.
   void* tracked_aligned_alloc(uint32_t alignment, size_t size, bool zeroed = true);
-  void tracked_free(void*);
+  void tracked_free(void*);  // only prints a message for memory that did not come from there
 
   Mode mode() const { return mode_; }
 

@@ -227,7 +227,7 @@ class Graph final : public TarsineNNGraph {
   // What background work runs, by the place of its result. Spawn ops enter themselves when they are compiled.
   std::unordered_map<pelk::BGExecutionReturn const*, Op*> background_ops;
   std::vector<pelk::TraceRecord> trace_buffer;  // of the last run, up to trace.next
-  pelk::TraceControl trace;
+  pelk::OpTrace trace;
   uint32_t perf_counter = 0;  // what perfinfo() reads
   bool aperture_open = false;
   // Held while the graph is prepared, runs (also through its yields), is written or is asked about its last

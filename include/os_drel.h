@@ -60,6 +60,21 @@ class TimePoint {
   uint64_t usec_;
 };
 
+// A stretch of time by the processor's cycle counter. Both ends of one that was not started stay 0.
+class PcyclePoint {
+ public:
+  explicit PcyclePoint(bool start) : start_(start ? drel_cycle_counter() : 0) {}
+  void stop() {
+    if (start_ != 0) stop_ = drel_cycle_counter();
+  }
+  uint64_t start_cycles() const { return start_; }
+  uint64_t stop_cycles() const { return stop_; }
+  uint64_t cycles() const { return stop_ - start_; }  // once it is stopped
+
+ private:
+  uint64_t start_, stop_ = 0;
+};
+
 // ---- Power
 
 int nn_os_dcvs_vote(void* client, uint8_t core, uint8_t bus);

@@ -23,17 +23,22 @@ struct TraceRecord {
 };
 
 // Where the records of a run go, until the buffer is full. Several threads write at once.
-struct TraceControl {
+struct OpTrace {
   std::atomic<TraceRecord*> next{nullptr};
   TraceRecord* end = nullptr;
   void append(TraceRecord const&);
+
+  // Notes that the calling thread is here now: a record with the caller's code in place of the start.
+  void record(uint32_t code, void const* object);
+  // The same in the trace of a graph. Returns `status`, so that it can stand in a return statement.
+  static int record(uint32_t code, void const* object, Graph&, int status);
 };
 
 // The walk through the list, which may stop and go on.
 struct RunState {
   static constexpr uint32_t finished = 1, yield_requested = 2;
   RunItem const* entries = nullptr;  // the last one sets `finished`
-  TraceControl* trace = nullptr;
+  OpTrace* trace = nullptr;
   std::atomic<uint32_t> flags{0};  // any of them stops the walk after the current entry
   uint32_t resume = 0;             // the entry to run next
 };

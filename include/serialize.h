@@ -106,6 +106,12 @@ class Deserializer : public DeSerError {
       : graph(g), start_(static_cast<char const*>(buffer)), end_(start_ + bytes), position_(start_) {}
 
   uint32_t simple_deserialize() { return take<uint32_t>(past_end); }
+  // The number of things that follow, each a word or more. Fewer than `least` is an underflow, too.
+  uint32_t deserialize_count(uint32_t least) {
+    uint32_t const n = simple_deserialize();
+    if (n < least || n > remaining() / 4) throw std::length_error("deserialize underflow");
+    return n;
+  }
   float deserialize_float() { return std::bit_cast<float>(simple_deserialize()); }
   uint64_t deserialize_uint64() { return take<uint64_t>(past_end_64); }  // the low word first
   void deserialize_uint32_arr(std::span<uint32_t> words) {

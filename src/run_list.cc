@@ -1,12 +1,13 @@
 #include "include/run_list.h"
 
+#include "include/graph.h"
 #include "platform/drel.h"
 
 namespace pelk {
 
 std::atomic<uint64_t> dma_wait_cycles, background_wait_cycles;
 
-void TraceControl::append(TraceRecord const& record) {
+void OpTrace::append(TraceRecord const& record) {
   TraceRecord* free = next.load(std::memory_order_relaxed);
   while (free != end) {
     if (next.compare_exchange_weak(free, free + 1, std::memory_order_relaxed)) {
@@ -14,6 +15,15 @@ void TraceControl::append(TraceRecord const& record) {
       return;
     }
   }
+}
+
+void OpTrace::record(uint32_t code, void const* object) {
+  append({code, drel_thread_pointer(), uint32_t(drel_cycle_counter()), object});
+}
+
+int OpTrace::record(uint32_t code, void const* object, Graph& graph, int status) {
+  graph.trace.record(code, object);
+  return status;
 }
 
 int continue_execution_fast(RunState& state, Graph* graph) {

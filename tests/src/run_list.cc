@@ -4,9 +4,9 @@
 
 #include <vector>
 
+using pelk::OpTrace;
 using pelk::RunItem;
 using pelk::RunState;
-using pelk::TraceControl;
 using pelk::TraceRecord;
 
 namespace {
@@ -31,7 +31,7 @@ struct RunList : testing::Test {
 
   std::vector<RunItem> steps{8, RunItem{nothing, nullptr}};
   std::vector<TraceRecord> records{16};
-  TraceControl trace;
+  OpTrace trace;
   RunState state;
 };
 
@@ -62,4 +62,13 @@ TEST_F(RunList, RecordsWhatFits) {
   EXPECT_EQ(records[1].start, records[0].end + 6);
   EXPECT_EQ(records[1].thread, records[0].thread);
   EXPECT_EQ(records[2].entry, nullptr);
+}
+
+TEST_F(RunList, OthersRecordTheirOwnEvents) {
+  trace.end = records.data() + 1;
+  trace.record(7, &state);
+  trace.record(8, nullptr);
+  EXPECT_EQ(records[0].start, 7u);
+  EXPECT_EQ(records[0].entry, &state);
+  EXPECT_EQ(records[1].start, 0u) << "no room";
 }
