@@ -1,80 +1,106 @@
 // Networks from their definition to their result; just prepared, and read back from what a client gets.
-#include <numeric>
+#include "include/rule_families.h"
+#include "tests/support/checked_network.h"
 
-#include "tests/support/client.h"
-
-using test::Client;
-
+namespace test {
 namespace {
 
-// A ramp with steps that no encoding here meets exactly.
-std::vector<float> image_of(coords size) {
-  std::vector<float> image(size[0] * size[1] * size[2] * size[3]);
-  for (size_t i = 0; i < image.size(); ++i) image[i] = float(i * 37 % 1009) / 101 - 4;
-  return image;
+using rules::croutons;
+
+float relu6(float x) { return std::clamp(x, 0.0f, 6.0f); }
+
+// The last of them is too large to be read into fast memory as floats.
+constexpr coords sizes[] = {{1, 1, 1, 1}, {1, 8, 8, 32}, {1, 7, 13, 37}, {3, 9, 10, 5}, {1, 41, 50, 300}};
+
+// A stored graph names the classes of its tensors.
+bool has_croutons_in_vtcm(Graph& g) {
+  Bytes const stored = g.stored();
+  return std::string_view(reinterpret_cast<char const*>(stored.data()), stored.size()).find("Crouton_TCM") !=
+         std::string_view::npos;
 }
 
-struct Activation {
-  char const* op;
-  std::vector<float> parameters;
-  float (*value)(float);
-};
-
-struct Case {
-  DType type;
-  coords size;
-  bool with_layout = false;  // through croutons
-};
-
-std::string name(testing::TestParamInfo<Case> const& c) {
-  auto const& [type, s, with_layout] = c.param;
-  std::string const of = type == DType::Float32 ? "Float" : type == DType::QUint8 ? "Bytes" : "Words";
-  return of + (with_layout ? "_Crouton_" : "_Flat_") + std::to_string(s[1]) + "x" + std::to_string(s[2]) +
-         "x" + std::to_string(s[3]);
+TEST(NetworksThreaded, CarryEveryTypeFromInputToOutput) {
+  for (Format const format : {floats, halves, bytes, signed_bytes, words, signed_words, wide_codes})
+    for (coords const size : sizes) {
+      CheckedNetwork n;
+      n.expect_results(n.inputs({{size, format}}));
+    }
 }
 
-class Networks : public testing::TestWithParam<Case> {};
-
-// Quantized, clamped, and floats again.
-TEST_P(Networks, ClampAnImage) {
-  auto const& [type, size, with_layout] = GetParam();
-  test::Encoding const e =
-      type == DType::QUint8 ? test::Encoding{1 / 16.0f, 100} : test::Encoding{1 / 4096.0f, 30000};
-  Client n;
-  uint32_t x = n.input(size, DType::Float32);
-  if (type != DType::Float32) x = n.node("Quantize", {x}, size, type, e);
-  if (with_layout) x = n.node("ForceFormat_Crouton", {x}, size, type, e);
-  x = n.node("Relu6", {x}, size, type, e);
-  if (with_layout) x = n.node("ForceFormat_Flat", {x}, size, type, e);
-  if (type != DType::Float32) x = n.node("Dequantize", {x}, size, DType::Float32);
-  n.output({x});
-
-  std::vector<float> const image = image_of(size);
-  ASSERT_EQ(n.prepare(), 0);
-  Bytes const result = n.run({bytes_of(image)})[0];
-  ASSERT_EQ(result.size(), image.size() * sizeof(float));
-  auto const* const got = reinterpret_cast<float const*>(result.data());
-  float const step = type == DType::Float32 ? 0 : e.scale;
-  for (size_t i = 0; i < image.size(); ++i)
-    ASSERT_NEAR(got[i], std::clamp(image[i], 0.0f, 6.0f), step) << "element " << i;
-
-  Bytes const stored = n.graph().stored();
-  pelk::Deserializer d(stored.data(), stored.size());
-  Graph read(7, d, true);
-  ASSERT_EQ(read.get_status(), 0) << (d.error_text ? d.error_text : "");
-  EXPECT_EQ(Client::execute(read, {bytes_of(image)})[0], result);
+// With steps that no value meets, so that every conversion rounds.
+TEST(NetworksThreaded, ClampAnImageInEveryLayoutAndMemory) {
+  enum Way { flat, in_croutons, in_vtcm };
+  for (Format const format :
+       {floats, Format{DType::QUint8, {0.07f, 120}}, Format{DType::QUInt16, {0.0003f, 30000}}})
+    for (Way const way : {flat, in_croutons, in_vtcm})
+      for (coords const size : sizes) {
+        bool const quantized = is_quantized(format.type);
+        if (!quantized && way != flat) continue;
+        CheckedNetwork n;
+        Node x = n.inputs({{size, floats}})[0];
+        if (quantized) x = n.convert("TKA_Quantize", x, format);
+        if (way != flat) x = n.pass(way == in_vtcm ? croutons.into : "ForceFormat_Crouton", x);
+        if (way == in_vtcm) x = n.pass(croutons.out_of, x);
+        x = n.map("TKA_Relu6", x, relu6);
+        if (quantized) x = n.convert("TKA_Dequantize", x, floats);
+        n.expect_results({x}, quantized ? 0.6f * format.codes.scale : 0);
+        if (way == in_vtcm) { EXPECT_TRUE(has_croutons_in_vtcm(n.client.graph())); }
+      }
 }
 
-constexpr coords small = {1, 8, 8, 32}, odd = {1, 7, 13, 37}, one = {1, 1, 1, 1}, large = {1, 61, 50, 300},
-                 batches = {3, 9, 10, 5};
-INSTANTIATE_TEST_SUITE_P(, Networks,
-                         testing::Values(Case{DType::Float32, small}, Case{DType::Float32, odd},
-                                         Case{DType::Float32, large}, Case{DType::QUint8, small},
-                                         Case{DType::QUint8, odd}, Case{DType::QUint8, one},
-                                         Case{DType::QUint8, large}, Case{DType::QUint8, batches},
-                                         Case{DType::QUint8, small, true}, Case{DType::QUint8, odd, true},
-                                         Case{DType::QUint8, large, true}, Case{DType::QUInt16, small},
-                                         Case{DType::QUInt16, odd, true}, Case{DType::QUInt16, large, true}),
-                         name);
+TEST(NetworksThreaded, CutAndPadInputsAndResults) {
+  struct {
+    coords before, start, size;
+  } const windows[] = {
+      {{0, 3, 1, 0}, {}, {1, 14, 15, 5}},            // padding on every side
+      {{}, {1, 2, 3, 0}, {1, 5, 4, 5}},              // a part of the second image
+      {{0, 2, 0, 0}, {0, 0, 4, 0}, {1, 6, 11, 5}},   // both
+      {{1, 1, 0, 2}, {0, 0, 1, 0}, {3, 11, 9, 40}},  // images and channels too
+      {{0, 12, 0, 0}, {}, {1, 8, 11, 5}},            // nothing but padding
+  };
+  for (Format const format : {floats, halves, bytes, signed_bytes, words, signed_words})
+    for (auto const& [before, start, size] : windows)
+      for (float const pad : {0.0f, -2.5f}) {
+        CheckedNetwork n;
+        std::vector<Node> const in = n.inputs({{{2, 9, 11, 5}, format}, {{2, 9, 11, 5}, floats}});
+        std::vector<Node> images = {in[0], n.pass("Nop", in[0])};
+        if (format.type == DType::QUint8 || format.type == DType::QUInt16) {
+          images.push_back(n.convert("Quantize", in[1], format));
+          images.push_back(n.pass("ForceFormat_Crouton", in[0]));
+          images.push_back(n.pass(croutons.out_of, n.pass(croutons.into, in[0])));
+        }
+        std::vector<Node> results;
+        for (Node const& x : images) results.push_back(n.window(x, before, start, size, pad));
+        n.expect_results(results);
+      }
+}
+
+TEST(NetworksThreaded, KeepSeveralInputsAndOutputsApart) {
+  CheckedNetwork n;
+  std::vector<Node> const in = n.inputs(
+      {{{1, 20, 9, 3}, floats}, {{1, 5, 9, 3}, finer_bytes}, {{1, 1, 1, 7}, words}, {{2, 3, 4, 5}, halves}});
+  Node const joined = n.join(1, n.convert("Quantize", in[0], bytes), in[1]);
+  Node const reshaped =
+      n.node("Reshape", {in[3].id}, {1, 1, 1, 120}, halves, [&](coords c) { return in[3].values[c[3]]; });
+  n.expect_results(
+      {reshaped, joined, in[1], n.convert("Dequantize", joined, floats), joined});  // one input is unused
+}
+
+TEST(NetworksThreaded, ConvertBetweenAnyTwoFormats) {
+  std::vector const formats = {floats, halves,      bytes,        finer_bytes, signed_bytes,
+                               words,  finer_words, signed_words, wide_codes};
+  for (Format const from : formats)
+    for (coords const size : {coords{1, 3, 5, 7}, coords{2, 9, 2, 260}}) {
+      CheckedNetwork n;
+      Node const x = n.inputs({{size, from}})[0];
+      std::vector<Node> results;
+      for (Format const to : formats) {
+        results.push_back(n.convert("Cast", x, to));
+        results.push_back(n.convert("TKA_Convert", x, to, {n.client.integer(0), n.client.integer(0)}));
+      }
+      n.expect_results(results);
+    }
+}
 
 }  // namespace
+}  // namespace test

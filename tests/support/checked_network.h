@@ -1,0 +1,170 @@
+// A network that is built twice: as a client builds it, and in plain floats.
+//
+//   test::CheckedNetwork n;
+//   test::Node const image = n.inputs({{{1, 9, 7, 3}, test::floats}})[0];
+//   test::Node const codes = n.convert("Quantize", image, test::bytes);
+//   n.expect_results({n.map("Relu", codes, [](float x) { return std::max(x, 0.0f); })});
+//
+// The floats know nothing of encodings. Inputs are quarters from -8 to 8, which all formats below hold
+// exactly, so results are exact too, in whatever order the rules put the conversions.
+#pragma once
+#include <random>
+
+#include "include/interface.h"
+#include "tests/support/client.h"
+
+namespace test {
+
+struct Format {
+  DType type;
+  Encoding codes = {};
+
+  float code_of(float x) const { return is_quantized(type) ? x / codes.scale + float(codes.offset) : x; }
+};
+inline constexpr Format floats = {DType::Float32}, halves = {DType::Float16};
+inline constexpr Format bytes = {DType::QUint8, {0.25f, 100}}, finer_bytes = {DType::QUint8, {0.125f, 128}};
+inline constexpr Format words = {DType::QUInt16, {0x1p-8f, 30000}},
+                        finer_words = {DType::QUInt16, {0x1p-11f, 20000}};
+inline constexpr Format signed_bytes = {DType::QInt8, {0.125f, 3}},
+                        signed_words = {DType::QInt16, {0x1p-10f, 0}};
+inline constexpr Format wide_codes = {DType::QInt32, {0x1p-12f, 0}};
+
+inline size_t elements(coords size) { return size_t(size[0]) * size[1] * size[2] * size[3]; }
+
+// A tensor of the network, and what it must hold.
+struct Node {
+  uint32_t id;
+  coords size;
+  Format format;
+  std::vector<float> values;
+
+  float at(coords c) const {
+    return values[((size_t(c[0]) * size[1] + c[1]) * size[2] + c[2]) * size[3] + c[3]];
+  }
+};
+
+class CheckedNetwork {
+ public:
+  using Options = std::vector<std::pair<char const*, char const*>>;
+  explicit CheckedNetwork(Options const& options = {}) : client(options) {}
+
+  struct Input {
+    coords size;
+    Format format;
+  };
+  // All inputs of the graph.
+  std::vector<Node> inputs(std::vector<Input> const& wanted) {
+    std::vector<OutputDef> defs;
+    for (auto const& [size, format] : wanted) defs.push_back(Client::def(size, format.type, format.codes));
+    std::vector<uint32_t> const ids = client.inputs(defs);
+    std::vector<Node> all;
+    std::minstd_rand random;
+    for (size_t i = 0; i < wanted.size(); ++i) {
+      all.push_back(described("Input", ids[i], wanted[i].size, wanted[i].format,
+                              [&](coords) { return float(random() % 65) / 4 - 8; }));
+      data_.push_back(stored(all.back()));
+    }
+    return all;
+  }
+
+  // Any op. plain(c) is its result there.
+  template <class F>
+  Node node(std::string const& op, std::vector<uint32_t> const& operands, coords size, Format format,
+            F plain) {
+    std::string text = op;
+    for (uint32_t const id : operands) text += " #" + std::to_string(id);
+    return described(text, client.node(op, operands, size, format.type, format.codes), size, format, plain);
+  }
+
+  // One that does f to every element, with further operands behind x.
+  template <class F> Node map(std::string const& op, Node const& x, F f, std::vector<uint32_t> more = {}) {
+    more.insert(more.begin(), x.id);
+    return node(op, more, x.size, x.format, [&](coords c) { return f(x.at(c)); });
+  }
+
+  // One that keeps the values.
+  Node convert(std::string const& op, Node const& x, Format to, std::vector<uint32_t> more = {}) {
+    more.insert(more.begin(), x.id);
+    return node(op, more, x.size, to, [&](coords c) { return x.at(c); });
+  }
+  Node pass(std::string const& op, Node const& x) { return convert(op, x, x.format); }
+
+  // `size` elements from `start` on of x with padding around it, `before` elements of it in front.
+  Node window(Node const& x, coords before, coords start, coords size, float pad) {
+    uint32_t const value =
+        is_quantized(x.format.type) ? client.integer(int32_t(x.format.code_of(pad))) : client.scalar(pad);
+    std::vector const operands = {x.id, client.shape(before), client.shape(start), client.shape(size), value};
+    story_ +=
+        "  before " + testing::PrintToString(before) + ", start " + testing::PrintToString(start) + ":\n";
+    return node("SlicePad_shape", operands, size, x.format, [&](coords c) {
+      for (int i = 0; i < 4; ++i)
+        if ((c[i] += start[i] - before[i]) >= x.size[i]) return pad;
+      return x.at(c);
+    });
+  }
+
+  Node join(int axis, Node const& a, Node const& b) {
+    coords size = a.size;
+    size[axis] += b.size[axis];
+    return node("Concat", {client.integer(axis), a.id, b.id}, size, a.format, [&](coords c) {
+      if (c[axis] < a.size[axis]) return a.at(c);
+      c[axis] -= a.size[axis];
+      return b.at(c);
+    });
+  }
+
+  // Makes these nodes the outputs and runs the graph: just prepared, and read from its stored form, which
+  // must give the same bytes and the same stored form again.
+  void expect_results(std::vector<Node> const& results, float tolerance = 0) {
+    SCOPED_TRACE("the network:\n" + story_);
+    std::vector<uint32_t> ids;
+    for (Node const& x : results) ids.push_back(x.id);
+    client.output(ids);
+    ASSERT_EQ(client.prepare(), 0);
+    std::vector<Bytes> const got = client.run(data_);
+    ASSERT_EQ(got.size(), results.size());
+    for (size_t i = 0; i < got.size(); ++i) expect_values(got[i], results[i], tolerance);
+
+    Bytes const pickle = client.graph().stored();
+    pelk::Deserializer d(pickle.data(), pickle.size());
+    Graph read(7, d, true);
+    ASSERT_EQ(read.get_status(), 0) << (d.error_text ? d.error_text : "");
+    EXPECT_TRUE(Client::execute(read, data_) == got) << "the stored graph has other results";
+    EXPECT_TRUE(read.stored() == pickle) << "the stored graph is stored otherwise";
+  }
+
+  Client client;
+
+ private:
+  template <class F>
+  Node described(std::string const& text, uint32_t id, coords size, Format format, F plain) {
+    story_ += "#" + std::to_string(id) + " = " + text + " " + testing::PrintToString(size) + " " +
+              DType_name(format.type) + " at " + std::to_string(format.codes.offset) + "\n";
+    Node x = {id, size, format, {}};
+    kernels::each_coords(size, [&](coords c) { x.values.push_back(plain(c)); });
+    return x;
+  }
+
+  Interface const& interface_of(Node const& x) {
+    return *pelk::make_interface(scratch_, x.format.type, Client::def(x.size, x.format.type, x.format.codes));
+  }
+  Bytes stored(Node const& x) {
+    Bytes data(x.values.size() * element_size(x.format.type));
+    interface_of(x).write_floats(data.data(), x.values.data(), x.values.size());
+    return data;
+  }
+  void expect_values(Bytes const& data, Node const& x, float tolerance) {
+    ASSERT_EQ(data.size(), x.values.size() * element_size(x.format.type));
+    std::vector<float> got(x.values.size());
+    interface_of(x).read_floats(got.data(), data.data(), got.size());
+    for (size_t i = 0; i < got.size(); ++i)
+      if (!(std::abs(got[i] - x.values[i]) <= tolerance))
+        FAIL() << "element " << i << " of #" << x.id << " is " << got[i] << ", not " << x.values[i];
+  }
+
+  Graph scratch_{1};  // owns the interfaces
+  std::vector<Bytes> data_;
+  std::string story_;  // for whoever has to find out why it fails
+};
+
+}  // namespace test
