@@ -5,18 +5,49 @@
 
 #include "include/graph.h"
 
+// A word that the host leaves for the op packages of this process. No built-in rule reads it.
+[[gnu::visibility("default")]] void set_backend_features(unsigned features);
+unsigned get_backend_features();
+
 // The settings that conditions read.
 struct optim_config {
-  uint32_t vtcm_size = 8 << 20;  // of the graph, in bytes
-  uint32_t tile_height = 8;      // never 0
-  bool disable_wide_croutons = true, disable_tall_croutons = false;
-  bool fold_relu_flag = true, kro_short_conv_flag = true, relaxed_precision_flag = false;
   explicit optim_config(Graph const&);
+
+  uint32_t vtcm_size;    // of the graph, in bytes
+  uint32_t tile_height;  // never 0
+  bool disable_wide_croutons, disable_tall_croutons;
+  bool fold_relu_flag, kro_short_conv_flag, relaxed_precision_flag;
 };
 
 // The piece of a split that is being made, or the index of an iteration.
 struct Split_Context {
   int32_t start, size, dim;
+};
+
+// The values of a shape constant: QuickShape{4, {1, h, w, d}}.
+struct QuickShape {
+  uint32_t rank = 0;  // 8 at most
+  std::array<uint32_t, 8> dims = {};
+
+  static QuickShape of(OutputDef const& d) { return {std::min(d.rank, 8u), d.max_sizes}; }
+};
+
+// What the rewriting of one graph may cost: far more than a sound network needs, and in proportion to it.
+// Beyond that each function throws std::length_error. So ends a rewriting that would not end by itself, or
+// only with all memory gone.
+class RewriteBudget {
+ public:
+  explicit RewriteBudget(Graph const&);
+
+  void require_room(uint64_t nodes) const;  // for so many more in the graph
+  void spend_node(size_t inputs);           // before one is made
+  void spend_bytes(uint64_t);               // before a constant is made whose size the graph decides
+  void spend_steps(uint64_t);               // a step is about as much as a look at one node
+
+ private:
+  Graph const& graph_;
+  uint64_t const most_nodes_;  // at any one time
+  uint64_t nodes_left_, bytes_left_, steps_left_;
 };
 
 namespace constraint_lib {
@@ -28,67 +59,73 @@ class Constraint {
 
   // The node bound to a tag; "*" is the matched one. Throws std::runtime_error("match parm not found").
   OpRef lookup(pelk::string_tag_t) const;
-  OpDef const& opdef(OpRef) const;  // throws std::out_of_range there
+  OpDef const& opdef(OpRef) const;  // throws std::out_of_range where the graph has none
   OutputDef const& outdef(OpRef x) const { return opdef(x).output; }
-  OpRef input(OpRef, int i) const;                       // throws std::range_error("bad INPUT_OF index")
-  Split_Context const& split(pelk::string_tag_t) const;  // throws std::out_of_range
+  OpRef input(OpRef, int i) const;  // throws std::range_error("bad INPUT_OF index")
+  // The innermost split or iteration with this tag. Throws std::out_of_range where there is none.
+  Split_Context split(pelk::string_tag_t) const;
 
-  // Element [0, 0, row, i] of a constant. Nothing where there is none.
+  // Element [0, 0, row, i] of a constant, or a scalar. Nothing where there is no such element.
   std::optional<double> const_element(OpRef, int i, int row = 0) const;
-  // Element i of a scalar or of a constant's last axis: INT_MIN or a NaN where there is none, and INT_MIN
-  // also where it is not whole.
-  int32_t getconst_int(OpRef, int i) const;
+  // Element i of row 0. Where there is none, a NaN or `otherwise`; the latter also where it is not whole.
+  int32_t getconst_int(OpRef, int i, int32_t otherwise = INT32_MIN) const;
   float getconst_float(OpRef, int i) const;
 
   Graph& graph;
   optim_config const config;
+  // For checks of the tables: both sides of every &&, ||, IF and SELECT are worked out.
+  bool thorough = false;
+
   static constexpr uint32_t most_bindings = 80;  // ops and tags of one pattern
-  bool thorough = false;  // evaluate both sides of every && and ||: finds tags that nothing binds
+  static constexpr size_t most_inputs = 60000;   // of an op that a pattern matches
 
  protected:
-  struct binding {
+  struct Binding {
     pelk::string_tag_t tag;
     OpRef node;
   };
-  std::array<binding, most_bindings> bound_;
+  Binding const* find_binding(pelk::string_tag_t) const;  // null where the tag is not bound
+
+  std::array<Binding, most_bindings> bound_;
   uint32_t n_bound_ = 0;
   std::vector<std::pair<pelk::string_tag_t, Split_Context>> splits_;  // the innermost last
 };
 
 }  // namespace constraint_lib
 
-// ... and as replacements see it: they make nodes. `as` describes the output of what is made.
+// ... and as replacements see it: they make nodes. `as` describes the output of what is made; constants come
+// from `graph`.
 class Replacement : public constraint_lib::Constraint {
  public:
-  explicit Replacement(Graph& g) : Constraint(g), most_nodes_(1'000'000 + 4 * g.opdefs.size()) {}
-  using Make = std::function<OpRef(OpDef const& as)>;
+  explicit Replacement(Graph& g) : Constraint(g), budget(g) {}
 
-  // "name" gets the package of the built-in ops, unless it begins with "$". Throws std::length_error where
-  // the graph grows beyond all measure: so ends a rewriting that does not end by itself.
+  // An op by its full name, or by its name in the built-in package.
   OpRef gen_node(pelk::string_tag_t name, std::vector<OpRef> inputs, OpDef const& as);
   OpRef gen_node(std::string_view name, std::vector<OpRef> inputs, OpDef const& as) {
     return gen_node(pelk::make_opname(name), std::move(inputs), as);
   }
-  OpRef gen_Shape(OpDef const& as, std::span<uint32_t const> dims) { return graph.gen_Shape(as, dims); }
-  // `as` with the extents of x (mask 1), its type and encoding (2), or all of it (3).
-  OpDef immed_modifier(OpRef x, OpDef const& as, int mask) const;
+  OpRef gen_Shape(OpDef const& as, QuickShape const&);
+
+  // `as` with the extents of x, its type and encoding, or both.
+  enum Like { like_shape = 1, like_type = 2, like_both = 3 };
+  OpDef immed_modifier(OpRef x, OpDef const& as, Like) const;
+  // `as` with several outputs.
   OpDef immed_WITH_MULTI_OUT(OpDef const& as, uint32_t outputs) const;
 
+  using Make = std::function<OpRef(OpDef const& as)>;
   // The output in pieces of at most `most` along an axis, each made with a shorter `as`, joined by "Concat".
-  // Throws for pieces of 0.
-  OpRef do_AUTOSPLIT(OpDef const& as, int axis, pelk::string_tag_t split, uint32_t most, Make const&);
-  // What the current piece covers of x, along the split's axis or another; it ends where x ends.
+  // Throws std::range_error for pieces below 1 and for an axis that no tensor has.
+  OpRef do_AUTOSPLIT(OpDef const& as, int axis, pelk::string_tag_t split, int32_t most, Make const&);
+  // What the current piece covers of x, along the split's axis or another. It ends where x ends, and is all
+  // of an x that has no such axis.
   OpRef do_TYPICAL_SLICE(OpDef const& as, OpRef x, pelk::string_tag_t split, int axis = -1);
   // `size` elements of x from `start` on; both are shapes.
   OpRef do_AUTOSPLIT_SLICE(OpDef const& as, OpRef x, OpRef start, OpRef size);
-  // The subject op with one more input for each index.
+  // The subject op with one more input for each index from `from` to `to` - 1.
   OpRef do_OP_ITER(OpDef const& as, OpRef subject, pelk::string_tag_t split, int from, int to, Make const&);
 
-  // Before a constant of this size is made: throws std::length_error beyond what any sound network needs.
-  void charge(uint64_t bytes);
+  RewriteBudget budget;
 
  protected:
-  size_t const most_nodes_;
-  uint64_t charged_ = 0;
   uint32_t first_new_ = 0;  // the high word of the first id that the current replacement makes
 };

@@ -1,111 +1,83 @@
 // The language of rewrite rules.
 //
-//   rule(2008, Op("TableLookup", "In", "Table"), DIM("*", 1) > TILE_HEIGHT,
-//        AUTOSPLIT(1, "I", TILE_HEIGHT, Op("TableLookup", CHANGEDIM_SLICE("In", "I"), "Table")));
+// A rule has a priority, a pattern, a condition and a replacement:
 //
-// A rule has a priority, a pattern, a condition and a replacement. The pattern binds operands to tags; "*" is
-// the matched op itself. Patterns and replacements are the same trees: one that recurs is a variable or a
-// small function, a family of rules is a loop. Rule tables stand in namespace `rules`, in functions that the
-// list of units calls when the first graph is created.
+//   rule(2000, Op("Relu", Op("Neg", "X")), DTYPE("X") == Float32 && DIM("*", 3) > 32,
+//        Op("Neg", Op("Minimum", "X", gen_ConstScalar_f32(0))));
+//
+// The pattern describes an op and, as deep as it goes, the ops that make its inputs. A text in the place of
+// an operand is a tag: it takes any node, and is its name in the condition and the replacement. A tag that
+// comes twice means one node. "*" is the matched op itself.
+//
+// Where the condition holds, the replacement is made, operands first, and all that read the matched op read
+// the replacement instead. It may be a mere tag; "*" leaves everything as it is. Every op that is made has
+// the output of the matched op (extents, type, encoding), unless like(), shaped(), typed() or encoded() says
+// otherwise. "*" is never an operand of a new op: that would read itself.
+//
+// The rules of one priority are applied until none matches any more, then those of the next higher one. So a
+// replacement must not match its own rule for ever. Of several rules for one op, that entered last wins.
+//
+// Patterns, conditions and replacements are values: one that recurs is a variable or a small function, a
+// family of rules is a loop. A table of rules is a function in namespace `rules` that include/op_units.h
+// lists; keep it below 40 rules, for the compiler's sake. The test RuleTables finds most typing errors in it.
+// Before writing a split, a move to VTCM or a shape, see include/rule_families.h and include/rule_shapes.h.
 #pragma once
-#include "include/optimize.h"
+#include <tuple>
+
 #include "include/rule_function.h"
 
 namespace rules {
 
 using enum DType;
-// The name of an operand.
-struct Tag : pelk::string_tag_t {
-  Tag() = default;
-  Tag(char const* text) : string_tag_t(map_str(text)) {}
-  Tag(std::string const& text) : string_tag_t(map_str(text)) {}
-};
-using Context = constraint_lib::Constraint const&;  // the match that a rule looks at
 
-// ---- Values
+// ---- Values, for conditions and for the numbers in replacements
+//
+// They combine with each other and with literals by + - * / % == != < <= > >=. Integers wrap at 32 bits, and
+// a division by 0 gives 0. An Int beside a Size counts as a Size; all other conversions are written out.
 
-// What an expression of type T accepts: int32_t turns into uint32_t and bool into int32_t, never back.
-template <class V, class T>
-concept Literal = std::same_as<V, T> ||(std::integral<V>&& std::integral<T> && !std::same_as<T, bool>) ||
-                  (std::is_arithmetic_v<V> && std::floating_point<T>);
-template <class F, class T>
-concept Value = requires(F f, Context c) {
-  { f(c) } -> std::same_as<T>;
-}
-||
-    (std::same_as<T, uint32_t> &&
-     requires(F f, Context c) {
-       { f(c) } -> std::same_as<int32_t>;
-     }) ||
-    (std::same_as<T, int32_t> && requires(F f, Context c) {
-      { f(c) } -> std::same_as<bool>;
-    });
-
-// A literal, an expression of others, or any function of the context. Integers wrap; a division by 0 gives 0.
-template <class T> class Ex {
- public:
-  template <Literal<T> V> Ex(V value) : f_(constant(T(value))) {}
-  template <Value<T> F> Ex(F f) : f_(f) {}
-  // An operand, by its tag.
-  template <class S>
-  requires(std::same_as<T, OpRef>&& std::convertible_to<S, Tag>) Ex(S const& tag)
-      : f_([tag = Tag(tag)](Context c) { return c.lookup(tag); }) {}
-
-  T operator()(Context c) const { return f_(c); }
-
-  friend Ex operator+(Ex a, Ex b) { return arithmetic(a, plus, b); }
-  friend Ex operator-(Ex a, Ex b) { return arithmetic(a, minus, b); }
-  friend Ex operator*(Ex a, Ex b) { return arithmetic(a, times, b); }
-  friend Ex operator/(Ex a, Ex b) { return arithmetic(a, by, b); }
-  friend Ex operator%(Ex a, Ex b) { return arithmetic(a, modulo, b); }
-  friend Ex<bool> operator==(Ex a, Ex b) { return comparison(a, equal, b); }
-  friend Ex<bool> operator!=(Ex a, Ex b) { return comparison(a, unequal, b); }
-  friend Ex<bool> operator<(Ex a, Ex b) { return comparison(a, less, b); }
-  friend Ex<bool> operator>(Ex a, Ex b) { return comparison(b, less, a); }
-  friend Ex<bool> operator<=(Ex a, Ex b) { return comparison(a, at_most, b); }
-  friend Ex<bool> operator>=(Ex a, Ex b) { return comparison(b, at_most, a); }
-
- private:
-  enum operation : char { plus, minus, times, by, modulo, equal, unequal, less, at_most };
-  static Ex arithmetic(Ex, operation, Ex);
-  static Ex<bool> comparison(Ex, operation, Ex);
-  static Function<T(Context)> constant(T);
-  Function<T(Context)> f_;
-};
 using Size = Ex<uint32_t>;
 using Int = Ex<int32_t>;
 using Real = Ex<float>;
 using Cond = Ex<bool>;
-using Ref = Ex<OpRef>;  // an operand; its tag names it
+using Ref = Ex<OpRef>;  // a node: a tag, INPUT() or OUTPUT()
 
 Cond operator&&(Cond, Cond);  // the second is asked only where it matters
 Cond operator||(Cond, Cond);
 Cond operator!(Cond);
 inline Cond const ALWAYS = true;
 
-// What an operand looks like.
+// What the output of a node looks like.
 Ex<DType> DTYPE(Ref);
-Size ELEMENTSIZE(Ref);
+Size ELEMENTSIZE(Ref);  // in bytes
 Int ZERO_OFFSET(Ref);
 Real STEPSIZE(Ref);
-Cond SAME_ENCODING(Ref, Ref);  // one type and, of codes, one scale and offset
+Cond SAME_ENCODING(Ref, Ref);  // one type and, if that is quantized, one step size and zero offset
 Size RANK(Ref);
-Size DIM(Ref, int i);  // 0 beyond the rank
+Size DIM(Ref, int axis);  // 0 batch, 1 height, 2 width, 3 depth; of a shape, that value. 0 beyond the rank
+
+// Its neighbours. INPUT and OUTPUT end the preparation where there is no such one.
 Int N_INPUTS(Ref);
 Ref INPUT(Ref, Int i);
-// Element i of a constant; INT_MIN or a NaN where there is none.
-Int CONST_INT(Ref, int i);
+Int N_OUTPUTS(Ref);  // of one of several outputs, how many there are
+Ref OUTPUT(Ref, Int i);
+
+// Element i of a constant's last axis; a scalar has element 0. Where there is none, a NaN or `otherwise`,
+// which CONST_INT also gives for a number that is not whole.
+Int CONST_INT(Ref, int i, int32_t otherwise = INT32_MIN);
 Real CONST_FLOAT(Ref, int i);
 
+// The settings of the graph: VTCM_SIZE is in bytes. Others by OPTION(&optim_config::disable_wide_croutons).
 inline Size const VTCM_SIZE = [](Context c) { return c.config.vtcm_size; };
 inline Size const TILE_HEIGHT = [](Context c) { return c.config.tile_height; };
-// The piece of an AUTOSPLIT, or the index of an OP_ITER, that is being made.
+Cond OPTION(bool optim_config::*);
+
+// The piece of an AUTOSPLIT that is being made. In an OP_ITER, START is the index.
 Int START(Tag split);
 Int SIZE(Tag split);
 
 Size MIN(Size, Size);
 Size MAX(Size, Size);
-Size ROUNDUP(Size, Size multiple);
+Size ROUNDUP(Size, Size multiple);  // 0 for a multiple of 0
 Size IF(Cond, Size then, Size otherwise);
 Real FLOAT(Size);
 Real FLOAT(Int);
@@ -116,89 +88,104 @@ Int INT(Ex<DType>);
 
 // ---- Trees, for patterns and replacements
 
-struct Tree {
-  Tag tag;                // pattern: binds an operand; replacement: is the operand bound to it
-  pelk::string_tag_t op;  // an op, by its full name, over its operands
-  bool more = false;      // pattern: and any others
-  Function<OpRef(Replacement&, OpDef const&)> make;  // replacement: whatever else yields a node
-
-  Tree(char const* t) : tag(t) {}
-  Tree(Tag t) : tag(t) {}
-  Tree(Ref);
-  template <class F>
-  requires std::is_invocable_r_v<OpRef, F, Replacement&, OpDef const&> Tree(F f) : make(f) {}
-  Tree(std::string_view name, std::vector<Tree> const& in, bool any);
-
-  std::span<Tree const> operands() const { return {operands_, n_operands_}; }
-  // The node that a replacement stands for. `as` describes the output of every op that is made for it.
-  OpRef build(Replacement&, OpDef const& as) const;
-
- private:
-  Tree const* operands_ = nullptr;
-  size_t n_operands_ = 0;
-};
-using Trees = std::vector<Tree>;
-
-// Operands are tags, trees, or lists of them.
-inline void append(Trees& all, Trees const& more) { all.insert(all.end(), more.begin(), more.end()); }
-inline void append(Trees& all, Tree const& one) { all.push_back(one); }
+// Operands that several trees share: Op("Conv", list("In", "Weights"), "Stride") has three.
 template <class... T> Trees list(T... operands) {
   Trees all;
-  return (append(all, operands), ...), all;
+  (append(all, operands), ...);
+  return all;
 }
+// An op over tags, trees and lists. The pattern Op("$Const") takes any constant that has elements.
 template <class... T> Tree Op(std::string_view name, T... in) { return {name, list(in...), false}; }
+// A pattern for an op with these inputs and any number of further ones.
 template <class... T> Tree OpV(std::string_view name, T... in) { return {name, list(in...), true}; }
-Tree LET(Tag, Tree);
+// Gives an op inside a pattern a tag. In a replacement, the result stands for that tag: nothing is made.
+Tree LET(Tag, Tree op);
 
-// A tree, its outputs described like that of x: in all, in shape, or in type and encoding.
+// ---- Trees for replacements only
+
+// All ops of a tree get an output like that of x: in everything, in its extents, or in type and encoding.
 Tree like(Tree x, Tree);
 Tree shaped(Tree x, Tree);
 Tree typed(Tree x, Tree);
+// ... or this type and encoding.
 Tree encoded(Ex<DType>, Int zero_offset, Real stepsize, Tree);
-Tree SELECT(Cond, Tree, Tree otherwise);
+// ... or another extent along one axis.
+Tree ResizeDim(int axis, Size size, Tree);
+// ... or n outputs; OUT is output k of such an op.
+Tree WITH_MULTI_OUT(uint32_t n, Tree);
+Tree OUT(uint32_t k, uint32_t n, Tree);
 
-// Constants. A shape has extents only.
+// One of two trees; the other is not made.
+Tree SELECT(Cond, Tree then, Tree otherwise);
+
+// Constants. A shape has extents only, no elements.
 Tree gen_Shape(Size b, Size h, Size w, Size d);
 Tree gen_ShapeOf(Tree x);
 Tree gen_ConstScalar_i32(Int);
 Tree gen_ConstScalar_f32(Real);
 Tree gen_ConstArr_i32(Int, Size n);  // [1, 1, 1, n], all alike
 Tree gen_ConstArr_f32(Real, Size n);
-Tree gen_ConstMat_i32(uint32_t rows, std::vector<Int> elements);
+Tree gen_ConstMat_i32(uint32_t rows, std::vector<Int> elements);  // [1, 1, rows, n / rows]
 
-// Output k of a tree that makes an op with n outputs.
-Tree OUT(uint32_t k, uint32_t n, Tree);
-
-// The output in pieces of `size` along an axis, each a tree of its own and shorter accordingly, joined by
-// "Concat".
-Tree AUTOSPLIT(int axis, Tag split, Size size, Tree);
-// What the current piece covers of x, along the split's axis or another; it ends where x ends.
+// The output in pieces of `size` along an axis, joined by "Concat". The tree is made once for each piece, and
+// is shorter accordingly; inside it, the tag `split` (by custom "I") names that piece:
+//
+//   AUTOSPLIT(1, "I", TILE_HEIGHT, Op("TableLookup", TYPICAL_SLICE("In", "I"), "Table"))
+Tree AUTOSPLIT(Int axis, Tag split, Size size, Tree);
+// What the piece covers of x, along the split's axis or another; it ends where x ends.
 Tree CHANGEDIM_SLICE(Tree x, Tag split, int axis = -1);
+inline Tree TYPICAL_SLICE(Tree x, Tag split) { return CHANGEDIM_SLICE(x, split); }
+// Any other part of x, by two shapes.
 Tree AUTOSPLIT_SLICE(Tree x, Tree start, Tree size);
-// The subject op with one more input, a tree of its own, for every index from `from` to `to` - 1.
+
+// The subject op with one more input, the tree, for every index from `from` to `to` - 1:
+//
+//   OP_ITER(Op("Concat", "Axis"), "I", 1, N_INPUTS("*"), Op("Relu", INPUT("*", START("I"))))
+//
+// An op without output is replaced by several with the subject Op("$").
 Tree OP_ITER(Tree subject, Tag split, Int from, Int to, Tree);
+
+// ---- Functions of one's own
+//
+// include/optimize.h says what they can ask and make. They run while a graph is rewritten, so they call none
+// of the builders above; to refuse a graph, they throw. As they are, `T f(Context)` is a value, and
+// `OpRef f(Replacement&, OpDef const& as)` a tree: `as` describes the output to make, and at the root of a
+// replacement it is the matched op.
+
+// bool f(Context, OpRef x).
+template <class F> Cond PRED(F f, Ref x) {
+  return [=](Context c) -> bool { return f(c, x(c)); };
+}
+
+// f(Replacement&, OpDef const& as, arguments...), which returns an OpRef or a QuickShape. Tags and trees
+// arrive as OpRef, values and literals as numbers: CALL(scaled_bias, "Bias", STEPSIZE("In"), 32).
+template <class F, class... T> Tree CALL(F f, T... arguments) {
+  return [f, ... get = argument(arguments)](Replacement& r, OpDef const& as) {
+    std::tuple<decltype(get(r, as))...> const values{get(r, as)...};  // from left to right
+    return node_of(r, as, std::apply([&](auto... x) { return f(r, as, x...); }, values));
+  };
+}
+// The same with the current piece, a Split_Context, before the arguments.
+template <class F, class... T> Tree SPLIT_CALL(F f, Tag split, T... arguments) {
+  auto const piece = [split](Context c) { return c.split(split); };
+  return CALL(f, piece, arguments...);
+}
 
 // ---- Rules
 
-// What a rule asks for besides: a clean-up of the graph, or a setting without which it is not tried.
+// What a rule asks for besides. A clean-up removes unused nodes and makes one of equal ones.
 enum RuleFlag : uint32_t {
-  cleanup_after = 0x2,        // after every pass with such a rule, if any rule has applied since the last
-  cleanup_if_applied = 0x4,   // after the pass in which it applied
-  cleanup_when_needed = 0x8,  // before the next pass that has a rule with ...
+  cleanup_after = 0x2,        // after this priority, if any rule has applied since the last clean-up
+  const_prop_after = 0x100,   // the same, and ops of constants become constants
+  cleanup_if_applied = 0x4,   // after this priority, if this rule has applied
+  cleanup_when_needed = 0x8,  // if this rule has applied, before the next priority that has a rule with ...
   needs_cleanup = 0x10,       // ... this flag
-  when_fold_relu = 0x80,      // these name options of the graph
-  const_prop_after = 0x100,   // as cleanup_after, and constants are worked out
-  when_short_conv = 0x200,
-  when_relaxed_precision = 0x400
+  when_fold_relu = 0x80,      // the rule is only tried with the option fold_relu_flag,
+  when_short_conv = 0x200,    // kro_short_conv_flag,
+  when_relaxed_precision = 0x400  // or relaxed_precision_flag
 };
-struct Rule {
-  int priority;
-  Tree pattern;
-  Cond when;
-  Tree replacement;
-  uint32_t flags;
-};
-// Rules run in the order of their priorities; of equal ones, that entered last is tried first.
+
+// Enters a rule. Only for tables, while they are called.
 void rule(int priority, Tree pattern, Cond when, Tree replacement, uint32_t flags = 0);
 
 }  // namespace rules

@@ -1,19 +1,28 @@
-// Shapes and conditions that rules of several op families share.
+// Shapes and conditions that rules of several op families share. Each takes the operands that a rule has at
+// hand in such a place, also those that it does not read.
 //
-// Operands are named as in a rule. Images are [batch, row, column, channel], filters [height, width, input
-// channels, output channels]; strides and windows are shapes [1, height, width, 1]. `pads` is a constant
-// {{top, bottom}, {left, right}}, `paddings` one with a pair {before, after} for each of the four axes.
+// Images are [batch, row, column, channel], filters [height, width, input channels, output channels]; strides
+// and windows are shapes [1, height, width, 1]. These operands are constants, and where one is not, or is too
+// small, a shape throws std::range_error:
+//   pads      {{top, bottom}, {left, right}}
+//   paddings  a pair {before, after} for each of the four axes
+//   hw, block, dilation  {height, width}
 #pragma once
 #include "include/rule.h"
 
 namespace rules {
 
-// The shape of x with other extents along some axes.
+// The shape of x with other extents along some axes: resized("In", {{1, SIZE("I")}}).
 struct Extent {
   int axis;
   Size size;
 };
 Tree resized(Ref x, std::vector<Extent> const&);
+// The sum of two shapes: on all axes, or on one and else like a.
+Tree split_merge_start(Ref a, Ref b);
+Tree shape_add_on_axis(Ref a, Ref b, int axis);
+
+// ---- Windows
 
 // What a convolution or pooling with "same" padding reads: the padded size, and where the image begins in it.
 Tree conv_same_padded_size(Ref in, Ref filter, Ref stride);
@@ -21,48 +30,68 @@ Tree conv_same_before(Ref in, Ref filter, Ref stride);
 Tree pool_same_padded_size(Ref in, Ref window, Ref stride);
 Tree pool_same_before(Ref in, Ref window, Ref stride);
 
-// The rows that one piece of a "valid" convolution or pooling reads.
-Tree conv_split_start_valid(Tag split, Ref stride);
-constexpr auto pool_split_start_valid = conv_split_start_valid;
+// The rows that one piece of a "valid" convolution or pooling reads, for AUTOSPLIT_SLICE.
+Tree conv_split_start_valid(Tag split, Ref in, Ref filter, Ref stride);
 Tree conv_split_size_valid(Tag split, Ref in, Ref filter, Ref stride);
 Tree conv_split_size_valid_dil(Tag split, Ref in, Ref filter, Ref stride, Ref dilation);
+Tree pool_split_start_valid(Tag split, Ref in, Ref window, Ref stride);
 Tree pool_split_size_valid(Tag split, Ref in, Ref window, Ref stride);
 
-// Padded images, and where the image begins in them. All throw where the pads are no constants.
-Tree pad_total_for_tka(Ref in, Ref pads);
-Tree pad_before_for_tka(Ref pads);
-Tree shape_after_pad(Ref in, Ref paddings);
-Tree before_pad_shape(Ref paddings);
-Tree hw_pad_before_shape(Ref pads);  // [0, top, left, 0]
-Tree hw_pad_after_shape(Ref pads);   // [0, bottom, right, 0]
-Cond any_pad_positive(Ref pads);     // false where they are no constants
-
-Tree reshape_hw_to_4d(Ref hw);         // a constant {height, width} as [1, height, width, 1]
-Tree split_merge_start(Ref a, Ref b);  // the sum
-
-Cond has_single_consumer(Ref);
+// Start and size of the piece itself in x, along an axis or along that of the split.
+Tree simpledim_split_start(Tag split, Ref x, Int axis);
+Tree simpledim_split_size(Tag split, Ref x, Int axis);
+Tree simple_split_start(Tag split, Ref x);
+Tree simple_split_size(Tag split, Ref x);
 
 // Where input START(split) of a "Concat" begins in it, from `base` on. Throws where it has no such input.
 Tree offset_into_concat(Tag split, Ref concat, Ref base);
 
+// ---- Pads
+
+// Padded images, and where the image begins in them.
+Tree pad_total_for_tka(Ref in, Ref pads);
+Tree pad_before_for_tka(Ref in, Ref pads);
+Tree shape_after_pad(Ref in, Ref paddings);
+Tree before_pad_shape(Ref paddings);
+
+Tree explicit_pad_for_tka(Ref in, Ref pads);  // the constant {0, 0, top, bottom, left, right, 0, 0}
+Tree hw_pad_before_shape(Ref pads);           // [0, top, left, 0]
+Tree hw_pad_after_shape(Ref pads, Ref like);  // [0, bottom, right, 0], of the rank of `like`
+Cond any_pad_positive(Ref pads);              // false where they are no constant
+
+// ---- Rearrangements
+
+Tree reshape_hw_to_4d(Ref hw);                  // [1, height, width, 1]
+Tree shape_after_transpose(Ref in, Ref order);  // `order` is a constant of four axes
+Tree shape_after_spaceToBatch(Ref in, Ref block);
+Tree shape_after_spaceToBatch_w_pad(Ref in, Ref block, Ref pads);
+Tree shape_after_depthToSpace(Ref in, Ref block);
+
+Cond has_single_consumer(Ref);
+
 // ---- Encodings
 
-Cond has_codes(Ref);  // quantized, that is
-// The codes of x stand for other numbers than those of its first input.
+Cond has_codes(Ref);  // is quantized
+// x has unsigned codes, which stand for other numbers than those of its first input. Step sizes count as
+// equal within 0.5 percent for 8 bits, and a hundredth of that for 16.
 Cond requantize_needed(Ref x);
+// x can take the place of y as it is: both have one type, and one encoding within those bounds.
+Cond can_stand_for(Ref x, Ref y);
 
-// Bit by bit: a NaN is equal to itself.
+// As SAME_ENCODING, but a NaN is equal to itself: a rule that hands an encoding on is done then.
 bool same_encoding(OutputDef const&, OutputDef const&);
 // Whether an op can as well make another encoding than it does.
 bool op_not_in_special_output_list(OpDef const&);
 // Ops with constants that were made for one output encoding: a "Requantize" behind them makes another. A
 // family enters its ops, by name, beside the rules that make the constants.
 void fixed_encoding(std::initializer_list<std::string_view> ops);
-// A node that computes the same as x, encoded as `like`.
+// A node that computes the same as x, with the step size and zero offset of `like`.
 OpRef requantized(Replacement&, OpRef x, OutputDef const& like);
 
 // An op that only moves codes, but whose output is encoded otherwise than its first input: the producer of
 // that input makes the encoding of the output instead.
+//
+//   rule(2011, OpV("Reshape"), producer_requant_differs("*"), fold_requant_into_producer);
 Cond producer_requant_differs(Ref x);
 OpRef fold_requant_into_producer(Replacement&, OpDef const&);
 

@@ -7,117 +7,193 @@ namespace rules {
 
 namespace {
 
-using Context = constraint_lib::Constraint const&;
+// ---- Where the inputs of a "Concat" lie in it
 
 struct ConcatOptMemo : OpDefMemoBase {
-  ConcatLayout layout{};  // without offsets: of no use
+  uint32_t axis = 0;
+  // Where each data input begins along the axis; at last, where all end. Empty where they don't add up.
+  std::vector<uint32_t> offsets;
+
+  // The data input that has this place; of empty ones, that behind them.
+  size_t input_at(uint32_t place) const {
+    return std::upper_bound(offsets.begin(), offsets.end() - 1, place) - offsets.begin() - 1;
+  }
 };
 
-ConcatLayout layout_of(Context c, OpDef const& op) {
-  ConcatLayout l = {uint32_t(c.getconst_int(op.inputs[0], 0)), {}};
-  uint32_t const rank = op.output.rank;
-  if (l.axis >= std::min(rank, 8u)) {
-    log_line("tarsine/src/concat_opt:271:bad concat_dim=%zu for rank=%zu concat\n", size_t(l.axis),
-             size_t(rank));
+ConcatOptMemo examine(Context c, OpDef const& op) {
+  if (!c.const_element(op.inputs[0], 0)) return {};
+  ConcatOptMemo memo;
+  memo.axis = c.getconst_int(op.inputs[0], 0);
+  QuickShape const all = QuickShape::of(op.output);
+  if (memo.axis >= all.rank) {
+    log_line("tarsine/src/concat_opt:271:bad concat_dim=%zu for rank=%zu concat", size_t(memo.axis),
+             size_t(all.rank));
     return {};
   }
-  uint64_t at = 0;
+  size_t sum = 0;
   for (OpRef const input : std::span(op.inputs).subspan(1)) {
-    l.offsets.push_back(uint32_t(at));
     OutputDef const& d = c.outdef(input);
-    if (d.rank != rank) return {};
-    at += d.max_sizes[l.axis];
+    if (d.rank != all.rank) return {};
+    memo.offsets.push_back(uint32_t(sum));
+    sum += d.max_sizes[memo.axis];
   }
-  uint32_t const all = op.output.max_sizes[l.axis];
-  if (at != all) {
+  if (sum != all.dims[memo.axis]) {
     log_line(
         "tarsine/src/concat_opt:296:Concat node %llx: input sizes on dim %d add up to %zu, output size is "
-        "%zu\n",
-        op.id.id + 0ull, int(l.axis), size_t(at), size_t(all));
+        "%zu",
+        op.id.id + 0ull, int(memo.axis), sum, size_t(all.dims[memo.axis]));
     return {};
   }
-  l.offsets.push_back(all);
-  return l;
+  memo.offsets.push_back(uint32_t(sum));
+  return memo;
+}
+
+// Null where x is no sound "Concat". Worked out once, and again when its inputs change.
+ConcatOptMemo const* get_concat_memo(Context c, OpRef x) {
+  static auto const concat = pelk::make_opname("Concat");
+  OpDef const* const op = c.graph.find(x);
+  if (!op || op->name != concat || op->inputs.size() < 2) return nullptr;
+  if (!c.graph.find_memo<ConcatOptMemo>(x))
+    c.graph.add_memo(x, std::make_unique<ConcatOptMemo>(examine(c, *op)));
+  ConcatOptMemo const* const memo = c.graph.find_memo<ConcatOptMemo>(x);
+  return memo->offsets.empty() ? nullptr : memo;
+}
+
+// ---- Windows
+
+// A part of a node, all inside it.
+struct Window {
+  OpRef node;
+  QuickShape start, size;
+};
+
+// Whether two windows can be joined along an axis: their nodes are alike on all others, and so are they.
+bool line_up(Context c, Window const& a, Window const& b, uint32_t axis) {
+  auto const &x = c.outdef(a.node).max_sizes, &y = c.outdef(b.node).max_sizes;
+  for (uint32_t d = 0; d < a.size.rank; ++d)
+    if (d != axis && (x[d] != y[d] || a.start.dims[d] != b.start.dims[d])) return false;
+  return true;
+}
+
+// What a window on a "Concat" covers of each input that it meets.
+std::vector<Window> parts_of(Window const& window, OpDef const& concat, ConcatOptMemo const& memo) {
+  uint32_t const from = window.start.dims[memo.axis], to = from + window.size.dims[memo.axis];
+  size_t const last = memo.input_at(to - 1);
+  std::vector<Window> parts;
+  for (size_t i = memo.input_at(from); i <= last; ++i) {
+    uint32_t const begin = std::max(from, memo.offsets[i]), end = std::min(to, memo.offsets[i + 1]);
+    Window part = {concat.inputs[1 + i], window.start, window.size};
+    part.start.dims[memo.axis] = begin - memo.offsets[i];
+    part.size.dims[memo.axis] = end - begin;
+    parts.push_back(part);
+  }
+  return parts;
+}
+
+// The same elements, as a window on the smallest node that has them all. Deeper than any tiling goes, joins
+// of joins are left as they are.
+Window slice_concat(Replacement& r, Window const& window, int levels = 32) {
+  ConcatOptMemo const* const memo = levels > 0 ? get_concat_memo(r, window.node) : nullptr;
+  if (!memo) return window;
+  OpDef const& concat = r.opdef(window.node);
+  uint32_t const axis = memo->axis;
+  if (concat.output.rank != window.size.rank) {
+    log_line("tarsine/src/concat_opt:433:slice operation applied to concat of different rank");
+    return window;
+  }
+  if (window.size.dims[axis] == 0 || window.start.dims[axis] >= memo->offsets.back()) {
+    log_line("tarsine/src/concat_opt:453:What? slice selects no concat inputs");
+    return window;
+  }
+  std::vector<Window> parts = parts_of(window, concat, *memo);
+  r.budget.spend_steps(8 * parts.size());
+  // A join also converts, so an input that is encoded otherwise keeps one of its own.
+  if (parts.size() == 1 && same_encoding(r.outdef(parts[0].node), concat.output))
+    return slice_concat(r, parts[0], levels - 1);
+
+  // In a grid, every input is a join itself. They get smaller too, if they still fit together then.
+  if (std::ranges::all_of(parts, [&](Window const& part) { return get_concat_memo(r, part.node); })) {
+    std::vector<Window> smaller;
+    for (Window const& part : parts) smaller.push_back(slice_concat(r, part, levels - 1));
+    if (std::ranges::all_of(smaller, [&](Window const& part) { return line_up(r, smaller[0], part, axis); }))
+      parts = std::move(smaller);
+  }
+
+  std::vector<OpRef> inputs = {concat.inputs[0]};
+  OutputDef joined = r.outdef(parts[0].node);
+  joined.max_sizes[axis] = 0;
+  for (Window const& part : parts) {
+    inputs.push_back(part.node);
+    joined.max_sizes[axis] += r.outdef(part.node).max_sizes[axis];
+  }
+  if (inputs == concat.inputs) return window;
+  OpRef const smaller =
+      r.gen_node(concat.name, std::move(inputs), concat.make_output_exemplar(&joined, nullptr));
+  return {smaller, parts[0].start, window.size};
+}
+
+// What a "SlicePad_shape" reads of its input, behind `before` elements of padding. Nothing where it is all
+// padding.
+std::optional<Window> window_read(Context c, Window whole, QuickShape const& before) {
+  auto const& extents = c.outdef(whole.node).max_sizes;
+  for (uint32_t d = 0; d < whole.size.rank; ++d) {
+    if (whole.start.dims[d] >= extents[d]) {
+      log_line("tarsine/src/concat_opt:702:slice shape outside of input");
+      return {};
+    }
+    if (whole.size.dims[d] <= before.dims[d]) return {};
+    whole.size.dims[d] = std::min(whole.size.dims[d] - before.dims[d], extents[d] - whole.start.dims[d]);
+  }
+  return whole;
 }
 
 }  // namespace
 
-ConcatLayout const* concat_layout(Context c, OpRef x) {
-  static auto const concat = pelk::make_opname("Concat");
-  OpDef const* const op = c.graph.find(x);
-  if (!op || op->name != concat || op->inputs.size() < 2) return nullptr;
-  auto* memo = c.graph.find_memo<ConcatOptMemo>(x);
-  if (!memo) {
-    auto made = std::make_unique<ConcatOptMemo>();
-    memo = made.get();
-    memo->layout = layout_of(c, *op);
-    c.graph.add_memo(x, std::move(made));
-  }
-  return memo->layout.offsets.empty() ? nullptr : &memo->layout;
-}
+OpRef slicepad_over_concat(Replacement& r, OpDef const& op) {
+  constexpr uint32_t highest_rank = 5;
+  auto const shape = [&](int i) { return QuickShape::of(r.outdef(op.inputs[i])); };
+  QuickShape before = shape(1);
+  Window window = {op.inputs[0], shape(2), shape(3)};
+  if (std::max({shape(0).rank, before.rank, window.start.rank, window.size.rank}) > highest_rank)
+    return op.id;
+  window.start.rank = window.size.rank;
 
-Window narrowed(Replacement& r, OpRef x, Extents const& start, Extents const& size) {
-  ConcatLayout const* const layout = concat_layout(r, x);
-  if (!layout || start[layout->axis] >= layout->offsets.back()) return {x, start};
-  auto const& [axis, offsets] = *layout;
-  uint32_t const from = start[axis], to = from + std::max(size[axis], 1u);
-  auto const input_at = [&offsets = offsets](uint32_t i) {  // the last that begins at i or before
-    return size_t(std::upper_bound(offsets.begin(), offsets.end() - 1, i) - offsets.begin()) - 1;
-  };
-  size_t const first = input_at(from), last = input_at(to - 1);
-  OpDef const& op = r.opdef(x);
-  auto const part_of = [&, axis = axis, &offsets = offsets](size_t i) {
-    Extents begin = start, length = size;
-    begin[axis] = i == first ? from - offsets[i] : 0;
-    length[axis] = std::min(to, offsets[i + 1]) - std::max(from, offsets[i]);
-    return narrowed(r, op.inputs[1 + i], begin, length);
-  };
-  Window result = part_of(first);
-  if (first == last) return result;
+  bool changed = false;
+  for (uint32_t d = 0; d < window.size.rank; ++d) {
+    uint32_t const cut_off_again = std::min(before.dims[d], window.start.dims[d]);
+    before.dims[d] -= cut_off_again;
+    window.start.dims[d] -= cut_off_again;
+    changed |= cut_off_again != 0;
+  }
+  if (get_concat_memo(r, window.node))
+    if (std::optional<Window> const read = window_read(r, window, before)) window = slice_concat(r, *read);
+  if (!changed && window.node == op.inputs[0]) return op.id;
 
-  // Parts that are cut alike across the axis are joined as they are; else the inputs are, whole.
-  std::vector<OpRef> parts = {op.inputs[0], result.node};
-  OutputDef joined = r.outdef(result.node);
-  bool alike = true;
-  for (size_t i = first + 1; i <= last; ++i) {
-    Window const part = part_of(i);
-    Extents const& extents = r.outdef(part.node).max_sizes;
-    for (uint32_t d = 0; d < joined.rank; ++d)
-      alike &= d == axis || (part.start[d] == result.start[d] && extents[d] == joined.max_sizes[d]);
-    joined.max_sizes[axis] += extents[axis];
-    parts.push_back(part.node);
-  }
-  if (!alike) {
-    std::copy_n(op.inputs.begin() + 1 + first, last + 1 - first, parts.begin() + 1);
-    joined.max_sizes = op.output.max_sizes;
-    joined.max_sizes[axis] = offsets[last + 1] - offsets[first];
-    result.start = start;
-    result.start[axis] = from - offsets[first];
-  }
-  if (parts == op.inputs) return {x, start};
-  return {r.gen_node(op.name, parts, op.make_output_exemplar(&joined, nullptr)), result.start};
+  static auto const name = pelk::make_opname("SlicePad_shape_tmp");
+  return r.gen_node(
+      name, {window.node, r.gen_Shape(op, before), r.gen_Shape(op, window.start), op.inputs[3], op.inputs[4]},
+      op);
 }
 
 Tree offset_into_concat(Tag split, Ref concat, Ref base) {
-  return [=](Replacement& r, OpDef const& as) {
-    uint32_t const input = uint32_t(START(split)(r)) - 1;
-    OutputDef const& d = r.outdef(base(r));
-    Extents at = d.max_sizes;
-    if (input != 0) {
-      ConcatLayout const* const layout = concat_layout(r, concat(r));
-      if (!layout || r.outdef(concat(r)).rank != d.rank) {
-        log_line("tarsine/src/concat_opt:381:offset_into_concat, not concat, or rank mismatch\n");
-        throw std::runtime_error("bad concat_offset");
-      }
-      if (input >= layout->offsets.size()) {
-        log_line("tarsine/src/concat_opt:384:index %d out of range for %d inputs in concat\n", int(input),
-                 int(layout->offsets.size() - 1));
-        throw std::runtime_error("bad concat_offset");
-      }
-      at[layout->axis] += layout->offsets[input];
+  auto const moved = [](Replacement& r, OpDef const&, Split_Context index, OpRef concat, OpRef base) {
+    QuickShape at = QuickShape::of(r.outdef(base));
+    int const input = index.start - 1;  // the axis comes first
+    if (input == 0) return at;
+    ConcatOptMemo const* const memo = get_concat_memo(r, concat);
+    if (!memo || r.outdef(concat).rank != at.rank) {
+      log_line("tarsine/src/concat_opt:381:offset_into_concat, not concat, or rank mismatch");
+      throw std::runtime_error("bad concat_offset");
     }
-    return r.gen_Shape(as, std::span(at).first(std::min(d.rank, 8u)));
+    if (size_t(input) >= memo->offsets.size()) {
+      log_line("tarsine/src/concat_opt:384:index %d out of range for %d inputs in concat", input,
+               int(memo->offsets.size() - 1));
+      throw std::runtime_error("bad concat_offset");
+    }
+    at.dims[memo->axis] += memo->offsets[input];
+    return at;
   };
+  return SPLIT_CALL(moved, split, concat, base);
 }
 
 }  // namespace rules

@@ -4,22 +4,9 @@
 
 namespace rules {
 
-// Where a node begins to be read, or how much of it.
-using Extents = std::array<uint32_t, 8>;
-
-struct ConcatLayout {
-  uint32_t axis;
-  std::vector<uint32_t> offsets;  // where each data input begins along the axis; at last, where all end
-};
-// Null where x is no "Concat", or its inputs don't add up. Worked out once.
-ConcatLayout const* concat_layout(constraint_lib::Constraint const&, OpRef x);
-
-// The smallest node that has all that is read of x, `size` elements from `start` on, and where it begins
-// there.
-struct Window {
-  OpRef node;
-  Extents start;
-};
-Window narrowed(Replacement&, OpRef x, Extents const& start, Extents const& size);
+// The replacement for a "SlicePad_shape": a "SlicePad_shape_tmp" with the same result, which adds no padding
+// only to cut it off again, and reads no more of a "Concat" than it needs. The op itself where it is so
+// already.
+OpRef slicepad_over_concat(Replacement&, OpDef const&);
 
 }  // namespace rules

@@ -1,4 +1,6 @@
 // Rewriting: the rules of all priorities, one after the other, on all nodes until nothing changes.
+#include <optional>
+
 #include "include/log.h"
 #include "src/optimize_passes.h"
 
@@ -17,10 +19,13 @@ void Graph::supersede_outputless_op(OpDef& old, OpRef replacement) {
     if (def->has_output())
       log_line("tarsine/src/optimize:138:Replacement for outputless OpDef 0x%llx has outputs",
                def->id.id + 0ull);
-    if (def->has_output() || def->name != "$") continue;
+    if (def->name != "$") continue;
+    auto const is_other_reader = [&](uint64_t id) {
+      return id != def->id.id && !find({id})->has(opdef_flag_queued);
+    };
     for (OpRef const input : std::exchange(def->inputs, {})) {
       auto& consumers = opdefs.at(input.id).consumers;
-      if (consumers != std::set{def->id.id})
+      if (std::ranges::any_of(consumers, is_other_reader))
         log_line("tarsine/src/optimize:155:bad Op(\"$\") input, replacing 0x%llx", def->id.id + 0ull);
       consumers.clear();
       made.push_back(input);
@@ -35,136 +40,181 @@ namespace pelk {
 namespace {
 
 // The nodes of a graph in the order of their ids, small and side by side: most passes concern few of them.
+// Some may be gone.
 class NodeList {
  public:
-  struct node {
+  struct Node {
     OpRef id;
     string_tag_t name;
   };
-  explicit NodeList(Graph& g) : graph_(g) {}
+  explicit NodeList(Graph const& g) : graph_(g) {}
 
-  // Adds what is new. Its ids are the highest, but for shared constants, which no pattern begins with.
-  void grow() {
+  std::span<Node const> all() {
+    if (2 * nodes_.size() > 3 * graph_.opdefs.size()) nodes_.clear();  // too many are gone
+    added();
+    return nodes_;
+  }
+  // Those made since the last call. Their ids are the highest, but for shared constants, which no pattern
+  // begins with.
+  std::span<Node const> added() {
     auto const& defs = graph_.opdefs;
-    uint64_t const last = nodes_.empty() ? 0 : nodes_.back().id.id;
-    auto at = defs.end();
-    while (at != defs.begin() && std::prev(at)->first > last) --at;
+    size_t const known = nodes_.size();
+    auto at = known == 0 ? defs.begin() : defs.end();
+    while (at != defs.begin() && std::prev(at)->first > nodes_.back().id.id) --at;
     for (; at != defs.end(); ++at)
       if (at->second.def) nodes_.push_back({{at->first}, at->second.def->name});
+    return std::span(nodes_).subspan(known);
   }
-  // Also drops what is gone, once that is worth while.
-  void update() {
-    if (nodes_.size() > 2 * graph_.opdefs.size()) nodes_.clear();
-    grow();
-  }
-  void drop(size_t i) { nodes_[i].name = {}; }
-  size_t size() const { return nodes_.size(); }
-  node const& operator[](size_t i) const { return nodes_[i]; }
 
  private:
-  Graph& graph_;
-  std::vector<node> nodes_;
+  Graph const& graph_;
+  std::vector<Node> nodes_;
 };
 
-class Rewriting {
+// The rules that the options switch off have any of these flags.
+uint32_t switched_off(optim_config const& config) {
+  uint32_t flags = 0;
+  if (!config.fold_relu_flag) flags |= rules::when_fold_relu;
+  if (!config.kro_short_conv_flag) flags |= rules::when_short_conv;
+  if (!config.relaxed_precision_flag) flags |= rules::when_relaxed_precision;
+  return flags;
+}
+
+// One pass on one graph.
+class PassRun {
  public:
-  Rewriting(Graph& g, OptimizationPasses const& p)
-      : graph_(g), passes_(p.by_priority), context_(g), nodes_(g) {
-    if (!g.options.fold_relu_flag) skipped_ |= rules::when_fold_relu;
-    if (!g.options.kro_short_conv_flag) skipped_ |= rules::when_short_conv;
-    if (!g.options.relaxed_precision_flag) skipped_ |= rules::when_relaxed_precision;
+  PassRun(GraphOptPass const& pass, GraphOptContext& context, NodeList& nodes)
+      : pass_(pass), context_(context), graph_(context.graph), nodes_(nodes) {
+    add_candidates(nodes.all());
   }
 
+  // Walks over the nodes until no rule applies any more.
   GraphStatus run() {
-    uint32_t since_cleanup = 0;  // the flags of the rules that have applied
-    for (auto pass = passes_.begin(); pass != passes_.end(); ++pass) {
-      uint32_t applied = 0;
-      if (GraphStatus const status = run(pass->second, applied); failed(status)) return gave_up(991, status);
-      auto const next = std::next(pass);
-      if (next == passes_.end()) break;
-      since_cleanup |= applied & (any_rule | rules::cleanup_when_needed);
-      if (since_cleanup == 0) continue;
-
-      uint32_t const flags = pass->second.flags;
-      bool const wanted =
-          since_cleanup & rules::cleanup_when_needed && next->second.flags & rules::needs_cleanup;
-      if (flags & rules::cleanup_after || applied & rules::cleanup_if_applied || wanted) {
-        if (GraphStatus const status = graph_.dead_code_removal_and_cse(); failed(status))
-          return gave_up(1007, status);
-        since_cleanup = 0;
-      }
-      if (flags & rules::const_prop_after) {
-        if (GraphStatus const status = graph_.dead_code_removal_and_cse(); failed(status))
-          return gave_up(1019, status);
-        if (GraphStatus const status = graph_.const_prop_and_cse(true); failed(status))
-          return gave_up(1025, status);
-        since_cleanup = 0;
-      }
+    constexpr int usual_walks = 8;
+    size_t end = candidates_.size();
+    for (int walks = 1;; ++walks) {
+      std::optional<size_t> const last_changed = walk(end);
+      if (!last_changed) return 0;
+      if (GraphStatus const status = remove_dead_nodes(); failed(status)) return status;
+      end = *last_changed;  // those behind it have seen all changes
+      if (walks % usual_walks != 0) continue;
+      if (GraphStatus const status = follow_changes(); failed(status)) return status;
+      end = candidates_.size();
     }
-    return 0;
   }
+
+  uint32_t applied() const { return applied_; }  // the flags of the rules that did
 
  private:
-  // Walks over the nodes until no rule of the pass applies any more.
-  GraphStatus run(GraphOptPass const& pass, uint32_t& applied) {
-    nodes_.update();
-    for (size_t end = nodes_.size();;) {
-      size_t const last_changed = walk(pass, end, applied);
-      if (last_changed == unchanged) return 0;
-      GraphStatus const status =
-          graph_.dead_code_scan ? graph_.remove_dead_code(false) : graph_.collect_deletable_nodes();
-      if (failed(status)) return status;
-      end = last_changed;  // those behind it have seen all changes
-    }
+  void add_candidates(std::span<NodeList::Node const> nodes) {
+    for (auto const& [id, name] : nodes)
+      if (pass_.rules_for(name)) candidates_.push_back(id);
   }
 
-  // Tries the rules on each node up to `end`, and beyond once something changes. Returns the place of the
-  // last node that changed, or `unchanged`.
-  size_t walk(GraphOptPass const& pass, size_t end, uint32_t& applied) {
-    size_t last_changed = unchanged;
+  // Applies the first rule that can be applied to a node.
+  bool try_rules(OpRef id) {
+    OpDef* const op = graph_.find(id);
+    context_.budget.spend_steps(1 + (op ? op->inputs.size() / 8 : 0));
+    auto const* const chain = op && !op->has(opdef_flag_dead) ? pass_.rules_for(op->name) : nullptr;
+    if (!chain) return false;
+    for (rules::Rule const* const rule : *chain) {
+      if (rule->flags & switched_off_ || !context_.attempt(*rule, *op)) continue;
+      applied_ |= rule->flags;
+      add_candidates(nodes_.added());
+      return true;
+    }
+    return false;
+  }
+
+  // Tries the candidates before `end` and, once something changes, all further ones. Returns the place of the
+  // last one that changed.
+  std::optional<size_t> walk(size_t end) {
+    std::optional<size_t> last_changed;
     for (size_t i = 0; i < end; ++i) {
-      auto const [id, name] = nodes_[i];
-      if (!(pass.root_mask >> (name.hash() & 63) & 1)) continue;
-      auto const* const rules = pass.rules.find(name.identity());
-      if (!rules) continue;
-      OpDef* const op = graph_.find(id);
-      if (!op) nodes_.drop(i);
-      if (!op || op->has(opdef_flag_dead)) continue;
-      if (++looked_at_ > most_looks) throw std::length_error("rewriting does not end");
-      for (rules::Rule const* const rule : rules->value) {
-        if (rule->flags & skipped_ || !context_.attempt(*rule, *op)) continue;
-        applied |= rule->flags;
-        nodes_.grow();
-        last_changed = i;
-        end = nodes_.size();
-        break;
-      }
+      if (!try_rules(candidates_[i])) continue;
+      last_changed = i;
+      end = candidates_.size();
     }
     return last_changed;
   }
 
-  GraphStatus gave_up(int line, GraphStatus status) {
-    graph_.set_state(Graph::unprepared);
-    log_line("tarsine/src/graph:%d:%s failed during optimization with err:%d\n", line,
-             line == 991 ? "Graph prepare" : "Prepare", int8_t(status));
-    return 17;
+  // A change that runs along a chain against the order of the ids gets only one node further with each walk.
+  // These walks leave out all nodes but the new ones and those that read a change, directly or through
+  // another op. The full walk after them finds whatever they miss.
+  GraphStatus follow_changes() {
+    constexpr int reach_of_patterns = 2;
+    std::map<uint64_t, int> due;  // by id: through how many more ops a change may be seen
+    for (OpRef const id : candidates_) due.emplace_hint(due.end(), id.id, 0);
+    std::vector<uint64_t> readers;
+    while (!due.empty()) {
+      for (auto at = due.begin(); at != due.end(); at = due.erase(at)) {
+        auto const entry = graph_.opdefs.find(at->first);
+        if (entry == graph_.opdefs.end()) continue;
+        readers.assign(entry->second.consumers.begin(), entry->second.consumers.end());
+        context_.budget.spend_steps(readers.size());
+        size_t const known = candidates_.size();
+        int const reach = try_rules({at->first}) ? reach_of_patterns : at->second;
+        if (reach == 0) continue;
+        for (uint64_t const reader : readers) due[reader] = std::max(due[reader], reach - 1);
+        for (OpRef const made : std::span(candidates_).subspan(known)) due.try_emplace(made.id, 0);
+      }
+      if (GraphStatus const status = remove_dead_nodes(); failed(status)) return status;
+    }
+    return 0;
   }
 
-  static constexpr uint32_t any_rule = 1;  // a flag that all of them have
-  static constexpr size_t unchanged = -1;
-  // Some seconds of work. Graphs whose rewriting ends need far less.
-  static constexpr uint64_t most_looks = 1 << 28;
+  GraphStatus remove_dead_nodes() {
+    if (!graph_.dead_code_scan) return graph_.collect_deletable_nodes();
+    context_.budget.spend_steps(graph_.opdefs.size() / 8);
+    return graph_.remove_dead_code(false);
+  }
 
+  GraphOptPass const& pass_;
+  GraphOptContext& context_;
   Graph& graph_;
-  std::map<int, GraphOptPass> const& passes_;
-  GraphOptContext context_;
-  NodeList nodes_;
-  uint32_t skipped_ = 0;  // rules with any of these flags are not tried
-  uint64_t looked_at_ = 0;
+  NodeList& nodes_;
+  uint32_t const switched_off_ = switched_off(context_.config);
+  std::vector<OpRef> candidates_;  // the nodes that the pass has rules for, in the order of their ids
+  uint32_t applied_ = 0;
 };
+
+// `step` is the message up to "failed".
+GraphStatus give_up(Graph& g, char const* step, GraphStatus status) {
+  g.set_state(Graph::unprepared);
+  log_line("%s failed during optimization with err:%d", step, int8_t(status));
+  return 17;
+}
 
 }  // namespace
 
-GraphStatus rewrite(Graph& g, OptimizationPasses const& passes) { return Rewriting(g, passes).run(); }
+GraphStatus rewrite(Graph& g, OptimizationPasses const& passes) {
+  using enum rules::RuleFlag;
+  GraphOptContext context(g);
+  NodeList nodes(g);
+  uint32_t applied = 0;  // the flags of the rules that have applied since the last clean-up
+  for (auto next = passes.by_priority.begin(); next != passes.by_priority.end();) {
+    GraphOptPass const& pass = next++->second;
+    PassRun run(pass, context, nodes);
+    if (GraphStatus const status = run.run(); failed(status))
+      return give_up(g, "tarsine/src/graph:991:Graph prepare", status);
+    applied |= run.applied();
+    if (!applied || next == passes.by_priority.end()) continue;
+
+    bool const needed = applied & cleanup_when_needed && next->second.flags & needs_cleanup;
+    if (pass.flags & cleanup_after || applied & cleanup_if_applied || needed) {
+      if (GraphStatus const status = g.dead_code_removal_and_cse(); failed(status))
+        return give_up(g, "tarsine/src/graph:1007:Prepare", status);
+      applied = 0;
+    }
+    if (pass.flags & const_prop_after) {
+      if (GraphStatus const status = g.dead_code_removal_and_cse(); failed(status))
+        return give_up(g, "tarsine/src/graph:1019:Prepare", status);
+      if (GraphStatus const status = g.const_prop_and_cse(true); failed(status))
+        return give_up(g, "tarsine/src/graph:1025:Prepare", status);
+      applied = 0;
+    }
+  }
+  return 0;
+}
 
 }  // namespace pelk

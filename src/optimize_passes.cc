@@ -16,70 +16,70 @@ static std::vector<Rule>& entered() {  // since the last passes were built
 }
 
 void rules::rule(int priority, Tree pattern, Cond when, Tree replacement, uint32_t flags) {
-  entered().push_back({priority, std::move(pattern), std::move(when), std::move(replacement), flags | 1});
+  entered().push_back({priority, pattern, when, replacement, flags | opt_flag_base});
 }
 
 namespace pelk {
 
 namespace {
 
-constexpr uint32_t pass_flags = 0x112;  // those of a rule that concern its whole pass
-constexpr size_t most_inputs = 60000;   // of an op that takes any number
+// What a pattern binds.
+struct Bindings {
+  int ops = 0;
+  std::set<string_tag_t> labels, tags;  // of its ops, and of its other operands
 
-// Refuses patterns that could never match, or bind more than there is room for.
-class PatternCheck {
- public:
-  explicit PatternCheck(Tree const& root) {
-    if (root.op.empty() || root.op == "$Const" || root.op == "$Shape") fail("pattern without an op", root);
-    if (!root.tag.empty()) fail("LET() cannot be applied to root of pattern", root);
-    operands(root);
-    if (ops_ + tags_.size() <= Replacement::most_bindings) return;
-    log_line("tarsine/src/match_op:352:pattern too large: %d op + %d parm > %d", int(ops_), int(tags_.size()),
-             int(Replacement::most_bindings));
-    throw std::length_error("match pattern");
-  }
-
- private:
-  [[noreturn]] static void fail(char const* why, Tree const& op) {
-    log_line("tarsine/src/match_op:188:%s: %s", why, op.op.c_str());
-    throw std::runtime_error("bad match rule");
-  }
-
-  void operands(Tree const& op) {
-    ++ops_;
-    for (Tree const& t : op.operands()) {
-      if (t.make || (t.op.empty() && t.tag.empty())) fail("operand without op and tag", op);
-      if (t.tag == "*") throw std::runtime_error("ref is root op?");
-      if (t.op.empty()) {
-        if (std::count(around_.begin(), around_.end(), t.tag)) fail("LET() over its own tag", op);
-        tags_.insert(t.tag);
-        continue;
-      }
-      if (!t.tag.empty() && !labels_.insert(t.tag).second) fail("LET() used more than once", op);
-      around_.push_back(t.tag);
-      operands(t);
-      around_.pop_back();
+  void add(Tree const& op) {
+    ++ops;
+    if (!op.tag.empty() && !labels.insert(op.tag).second) {
+      log_line("tarsine/src/match_op:197:LET(\"%s\",..) used more than once", op.tag.c_str());
+      throw std::runtime_error("bad match rule");
+    }
+    for (Tree const& operand : op.operands()) {
+      if (operand.tag == "*") throw std::runtime_error("ref is root op?");
+      if (!operand.op.empty())
+        add(operand);
+      else if (!operand.tag.empty())
+        tags.insert(operand.tag);
+      else
+        throw std::runtime_error("bad match rule");  // a tree that only a replacement can have
     }
   }
-
-  uint32_t ops_ = 0;
-  std::set<string_tag_t> tags_, labels_;
-  std::vector<string_tag_t> around_;  // the labels of the ops that are being looked at
 };
+
+// Refuses a pattern that could never match, or binds more than there is room for.
+void check_pattern(Tree const& root) {
+  // Constants are shared and come into the graph at any place: the walks don't look for them.
+  if (root.op.empty() || root.op == "$Const" || root.op == "$Shape")
+    throw std::runtime_error("bad match rule");
+  if (!root.tag.empty()) {
+    log_line("tarsine/src/match_op:188:LET() cannot be applied to root of pattern");
+    throw std::runtime_error("bad match rule");
+  }
+  Bindings bound;
+  bound.add(root);
+  for (string_tag_t const label : bound.labels) bound.tags.erase(label);
+  int const tags = int(bound.tags.size()), most = Replacement::most_bindings;
+  if (bound.ops + tags > most) {
+    log_line("tarsine/src/match_op:352:pattern too large: %d op + %d parm > %d", bound.ops, tags, most);
+    throw std::length_error("match pattern");
+  }
+}
 
 }  // namespace
 
+void GraphOptPass::add(Rule const& rule) {
+  flags |= rule.flags & (rules::cleanup_after | rules::needs_cleanup | rules::const_prop_after);
+  root_mask_ |= mask_bit(rule.pattern.op);
+  chains_[rule.pattern.op.identity()].push_back(&rule);
+}
+
 OptimizationPasses::OptimizationPasses(std::span<void (*const)()> tables) {
-  entered().clear();
+  entered().clear();  // what a build that failed has left
   for (auto const table : tables) table();
-  rules = std::move(entered());
+  rules.swap(entered());
   for (auto rule = rules.rbegin(); rule != rules.rend(); ++rule) {  // that entered last is tried first
-    PatternCheck const sound(rule->pattern);
-    string_tag_t const root = rule->pattern.op;
-    GraphOptPass& pass = by_priority[rule->priority];
-    pass.flags |= rule->flags & pass_flags;
-    pass.root_mask |= uint64_t(1) << (root.hash() & 63);
-    pass.rules[root.identity()].push_back(&*rule);
+    check_pattern(rule->pattern);
+    by_priority[rule->priority].add(*rule);
   }
 }
 
@@ -96,8 +96,7 @@ OptimizationPasses const& get_optimization_passes() {
 // ---- One rule on one node
 
 bool GraphOptContext::match(Tree const& pattern, OpDef const& root) {
-  static string_tag_t const matched = string_tag_t::map_str("*");
-  bound_[0] = {matched, root.id};
+  bound_[0] = {root_tag_, root.id};
   n_bound_ = 1;
   return root.name == pattern.op && bind_operands(pattern, root);
 }
@@ -112,12 +111,9 @@ bool GraphOptContext::bind_operands(Tree const& op, OpDef const& def) {
 
 bool GraphOptContext::bind(Tree const& operand, OpRef x) {
   if (!operand.tag.empty()) {
-    binding* const end = &bound_[n_bound_];
-    binding* const known = std::find_if(&bound_[0], end, [&](auto& b) { return b.tag == operand.tag; });
-    if (known == end)
-      *end = {operand.tag, x}, ++n_bound_;
-    else if (known->node != x)  // a tag that comes twice means one node
-      return false;
+    Binding const* const known = find_binding(operand.tag);
+    if (known && known->node != x) return false;  // a tag that comes twice means one node
+    if (!known) bound_[n_bound_++] = {operand.tag, x};
   }
   if (operand.op.empty()) return true;
   OpDef const* const def = graph.find(x);

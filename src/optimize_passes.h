@@ -4,25 +4,51 @@
 
 #include "include/rule.h"
 
+namespace rules {
+
+struct Rule {
+  int priority;
+  Tree pattern;
+  Cond when;
+  Tree replacement;
+  uint32_t flags;  // any RuleFlag, and opt_flag_base
+};
+constexpr uint32_t opt_flag_base = 0x1;  // among the flags of rules that have applied: there was one
+
+}  // namespace rules
+
 namespace pelk {
 
 // The rules of one priority.
 struct GraphOptPass {
-  uint32_t flags = 0;      // of the rules, as far as they concern the whole pass
-  uint64_t root_mask = 0;  // has a bit for every root: the lowest six of its hash
-  minObj::hashmap<string_tag_t::entry const*, std::vector<rules::Rule const*>, false> rules;  // by root
+  using Chain = std::vector<rules::Rule const*>;  // in the order in which they are tried
+
+  void add(rules::Rule const&);  // behind those that are there
+  // The rules for ops of this name; null where there are none.
+  Chain const* rules_for(string_tag_t op) const {
+    if (!(root_mask_ & mask_bit(op))) return nullptr;
+    auto const* const slot = chains_.find(op.identity());
+    return slot ? &slot->value : nullptr;
+  }
+
+  uint32_t flags = 0;  // of the rules, as far as they concern the whole pass
+
+ private:
+  static uint64_t mask_bit(string_tag_t op) { return uint64_t(1) << op.hash() % 64; }
+
+  uint64_t root_mask_ = 0;  // turns most other names away without a look into the table
+  minObj::hashmap<string_tag_t::entry const*, Chain, false> chains_;
 };
 
 class OptimizationPasses {
  public:
-  // Calls the tables and keeps the rules that they enter. Throws where a pattern makes no sense.
+  // Calls the tables and keeps the rules that they enter. Throws where a table does, or a pattern makes no
+  // sense; nothing of these tables stays behind then. One thread at a time.
   explicit OptimizationPasses(std::span<void (*const)()> tables);
+  OptimizationPasses(OptimizationPasses&&) = default;  // the passes point to the rules: no copies
 
   std::vector<rules::Rule> rules;  // in the order in which they were entered
   std::map<int, GraphOptPass> by_priority;
-
- private:
-  void file(rules::Rule const&);
 };
 // Those of the core and of all op units, built at the first call.
 OptimizationPasses const& get_optimization_passes();
@@ -31,7 +57,8 @@ OptimizationPasses const& get_optimization_passes();
 class GraphOptContext final : public Replacement {
  public:
   using Replacement::Replacement;
-  // Replaces the op if the rule applies to it. The old definition stays, marked dead.
+  // Replaces the op if the rule applies to it; else nothing is allocated. The old definition stays, marked
+  // dead, until the graph collects it.
   bool attempt(rules::Rule const&, OpDef&);
   // Whether a pattern describes this node; binds its tags.
   bool match(rules::Tree const& pattern, OpDef const& root);
@@ -39,8 +66,11 @@ class GraphOptContext final : public Replacement {
  private:
   bool bind(rules::Tree const& pattern, OpRef);
   bool bind_operands(rules::Tree const& pattern, OpDef const&);
+
+  rules::Tag const root_tag_ = "*";
 };
 
-GraphStatus rewrite(Graph&, OptimizationPasses const&);  // 0 or 17
+// Applies all passes. Returns 0, or 17 where a clean-up between them fails; throws what a rule throws.
+GraphStatus rewrite(Graph&, OptimizationPasses const&);
 
 }  // namespace pelk

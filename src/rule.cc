@@ -1,7 +1,10 @@
 // The words of the rule language. Each turns its operands into one function of the match.
 #include "include/rule.h"
 
+#include <cmath>
 #include <memory_resource>
+
+#include "include/log.h"
 
 namespace rules {
 
@@ -16,21 +19,28 @@ template <class T> Function<T(Context)> Ex<T>::constant(T value) {
   return [=](Context) { return value; };
 }
 
-template <class T> Ex<T> Ex<T>::arithmetic(Ex a, operation what, Ex b) {
+// Integers are worked out in 64 bits, where nothing traps, and then wrap.
+template <class T> Ex<T> Ex<T>::arithmetic(Ex a, Arithmetic what, Ex b) {
+  using Integer = std::conditional_t<std::is_signed_v<T>, int64_t, uint64_t>;
+  using Wide = std::conditional_t<std::is_integral_v<T>, Integer, T>;
   return [=](Context c) {
-    using Integer = std::conditional_t<std::is_signed_v<T>, int64_t, uint64_t>;
-    using Wide = std::conditional_t<std::is_integral_v<T>, Integer, T>;
     Wide const x = a(c), y = b(c);
+    if (what == plus) return T(x + y);
+    if (what == minus) return T(x - y);
+    if (what == times) return T(x * y);
     if constexpr (std::is_integral_v<T>)
-      if (what == by || what == modulo) return T(y == 0 ? 0 : what == by ? x / y : x % y);
-    return T(what == plus ? x + y : what == minus ? x - y : what == times ? x * y : x / y);
+      return y == 0 ? T(0) : T(what == by ? x / y : x % y);
+    else
+      return what == by ? x / y : std::fmod(x, y);
   };
 }
 
-template <class T> Cond Ex<T>::comparison(Ex a, operation what, Ex b) {
+template <class T> Cond Ex<T>::comparison(Ex a, Comparison what, Ex b) {
   return [=](Context c) {
     T const x = a(c), y = b(c);
-    return what == equal ? x == y : what == unequal ? x != y : what == less ? x < y : x <= y;
+    if (what == equal) return x == y;
+    if (what == unequal) return x != y;
+    return what == less ? x < y : x <= y;
   };
 }
 
@@ -38,14 +48,21 @@ template class Ex<uint32_t>;
 template class Ex<int32_t>;
 template class Ex<float>;
 template Function<DType(Context)> Ex<DType>::constant(DType);
-template Cond Ex<DType>::comparison(Ex, operation, Ex);
+template Cond Ex<DType>::comparison(Ex, Comparison, Ex);
+template Cond Ex<OpRef>::comparison(Ex, Comparison, Ex);
 template Function<bool(Context)> Ex<bool>::constant(bool);
 
 Cond operator&&(Cond a, Cond b) {
-  return [=](Context c) { return c.thorough ? a(c) + b(c) == 2 : a(c) && b(c); };
+  return [=](Context c) {
+    if (c.thorough) b(c);
+    return a(c) && b(c);
+  };
 }
 Cond operator||(Cond a, Cond b) {
-  return [=](Context c) { return c.thorough ? a(c) + b(c) != 0 : a(c) || b(c); };
+  return [=](Context c) {
+    if (c.thorough) b(c);
+    return a(c) || b(c);
+  };
 }
 Cond operator!(Cond a) {
   return [=](Context c) { return !a(c); };
@@ -71,8 +88,10 @@ Real STEPSIZE(Ref x) {
 Size RANK(Ref x) {
   return of(x, [](OutputDef const& d) { return d.rank; });
 }
-Size DIM(Ref x, int i) {  // a scalar's extent 0 is 1
-  return of(x, [i](OutputDef const& d) { return uint32_t(i) > std::min(d.rank, 7u) ? 0 : d.max_sizes[i]; });
+Size DIM(Ref x, int axis) {  // the slot at the rank is read too: axis 0 of a scalar constant is 1
+  return of(x, [i = uint32_t(axis)](OutputDef const& d) {
+    return i <= d.rank && i < d.max_sizes.size() ? d.max_sizes[i] : 0;
+  });
 }
 Cond SAME_ENCODING(Ref a, Ref b) {
   return [=](Context c) {
@@ -87,11 +106,23 @@ Int N_INPUTS(Ref x) {
 Ref INPUT(Ref x, Int i) {
   return [=](Context c) { return c.input(x(c), i(c)); };
 }
-Int CONST_INT(Ref x, int i) {
-  return [=](Context c) { return c.getconst_int(x(c), i); };
+Int N_OUTPUTS(Ref x) {
+  return [=](Context c) {
+    OpDef const& op = c.opdef(x(c));
+    return int32_t(Graph::truegraph_n_outputs(op.has(opdef_flag_out) ? c.opdef(c.input(op.id, 0)) : op));
+  };
+}
+Ref OUTPUT(Ref x, Int i) {
+  return [=](Context c) { return c.graph.implement_OUTPUT_OF(x(c), i(c), true)->id; };
+}
+Int CONST_INT(Ref x, int i, int32_t otherwise) {
+  return [=](Context c) { return c.getconst_int(x(c), i, otherwise); };
 }
 Real CONST_FLOAT(Ref x, int i) {
   return [=](Context c) { return c.getconst_float(x(c), i); };
+}
+Cond OPTION(bool optim_config::*option) {
+  return [=](Context c) { return c.config.*option; };
 }
 Int START(Tag split) {
   return [=](Context c) { return c.split(split).start; };
@@ -117,8 +148,12 @@ Size MAX(Size a, Size b) {
 Size ROUNDUP(Size a, Size multiple) {
   return of(a, multiple, [](uint32_t x, uint32_t m) { return m == 0 ? 0 : x % m == 0 ? x : x + m - x % m; });
 }
-Size IF(Cond when, Size a, Size b) {
-  return [=](Context c) { return when(c) ? a(c) : b(c); };
+Size IF(Cond when, Size then, Size otherwise) {
+  return [=](Context c) {
+    bool const holds = when(c);
+    if (c.thorough) (holds ? otherwise : then)(c);
+    return (holds ? then : otherwise)(c);
+  };
 }
 Real FLOAT(Size x) {
   return [=](Context c) { return float(x(c)); };
@@ -141,10 +176,11 @@ Int INT(Ex<DType> x) {
 
 // ---- Trees
 
-Tree::Tree(std::string_view name, std::vector<Tree> const& in, bool any)
-    : op(pelk::make_opname(name)), more(any), n_operands_(in.size()) {
-  operands_ = static_cast<Tree*>(lasting(in.size() * sizeof(Tree)));
-  std::uninitialized_copy(in.begin(), in.end(), const_cast<Tree*>(operands_));
+Tree::Tree(std::string_view name, Trees const& operands, bool more)
+    : op(pelk::make_opname(name)), more(more), n_operands_(operands.size()) {
+  auto* const copies = static_cast<Tree*>(lasting(operands.size() * sizeof(Tree)));
+  std::uninitialized_copy(operands.begin(), operands.end(), copies);
+  operands_ = copies;
 }
 Tree::Tree(Ref x) : make([=](Replacement& r, OpDef const&) { return x(r); }) {}
 
@@ -152,37 +188,75 @@ OpRef Tree::build(Replacement& r, OpDef const& as) const {
   if (make) return make(r, as);
   if (!tag.empty()) return r.lookup(tag);
   std::vector<OpRef> inputs;
-  for (Tree const& t : operands()) inputs.push_back(t.build(r, as));
-  return r.gen_node(op, inputs, as);
+  inputs.reserve(n_operands_);
+  for (Tree const& operand : operands()) inputs.push_back(operand.build(r, as));
+  return r.gen_node(op, std::move(inputs), as);
 }
 
-Tree LET(Tag tag, Tree t) { return t.tag = tag, t; }
-
-static Tree described(Tree x, int what, Tree t) {
-  return
-      [=](Replacement& r, OpDef const& as) { return t.build(r, r.immed_modifier(x.build(r, as), as, what)); };
+static bool contains(Tree const& t, Tag tag) {
+  return t.tag == tag || std::ranges::any_of(t.operands(), [&](Tree const& x) { return contains(x, tag); });
 }
-Tree like(Tree x, Tree t) { return described(x, 3, t); }
-Tree shaped(Tree x, Tree t) { return described(x, 1, t); }
-Tree typed(Tree x, Tree t) { return described(x, 2, t); }
+
+Tree LET(Tag tag, Tree op) {
+  if (tag.empty())
+    log_line("tarsine/src/match_op:79:LET tag can't be empty string");
+  else if (!op.tag.empty())
+    log_line("tarsine/src/match_op:84:LET(\"%s\",...) applied to LET(\"%s\",...)", tag.c_str(),
+             op.tag.c_str());
+  else if (contains(op, tag))
+    log_line("tarsine/src/match_op:88:LET(\"%s\",...) can't be applied to Op containing \"%s\"", tag.c_str(),
+             tag.c_str());
+  else
+    op.tag = tag;
+  return op;
+}
+
+static Tree described(Tree x, Replacement::Like what, Tree t) {
+  return [=](Replacement& r, OpDef const& as) {
+    OpRef const model = x.build(r, as);
+    return t.build(r, r.immed_modifier(model, as, what));
+  };
+}
+Tree like(Tree x, Tree t) { return described(x, Replacement::like_both, t); }
+Tree shaped(Tree x, Tree t) { return described(x, Replacement::like_shape, t); }
+Tree typed(Tree x, Tree t) { return described(x, Replacement::like_type, t); }
 
 Tree encoded(Ex<DType> type, Int zero_offset, Real stepsize, Tree t) {
   return [=](Replacement& r, OpDef const& as) {
-    OutputDef const from{0, type(r), {}, zero_offset(r), stepsize(r)};
-    return t.build(r, as.make_output_exemplar(nullptr, &from));
+    OutputDef const model = {.dtype = type(r), .zero_offset = zero_offset(r), .stepsize = stepsize(r)};
+    return t.build(r, as.make_output_exemplar(nullptr, &model));
   };
 }
-Tree SELECT(Cond when, Tree a, Tree b) {
-  return [=](Replacement& r, OpDef const& as) { return (when(r) ? a : b).build(r, as); };
+Tree ResizeDim(int axis, Size size, Tree t) {
+  return [=](Replacement& r, OpDef const& as) {
+    OpDef changed = as.make_output_exemplar(nullptr, nullptr);
+    int32_t const extent = int32_t(size(r));
+    if (size_t(axis) < changed.output.max_sizes.size() && extent >= 0)
+      changed.output.max_sizes[axis] = extent;
+    return t.build(r, changed);
+  };
+}
+Tree WITH_MULTI_OUT(uint32_t n, Tree t) {
+  return [=](Replacement& r, OpDef const& as) { return t.build(r, r.immed_WITH_MULTI_OUT(as, n)); };
+}
+Tree OUT(uint32_t k, uint32_t n, Tree t) { return Op("$Out", WITH_MULTI_OUT(n, t), gen_Shape(0, 0, n, k)); }
+
+Tree SELECT(Cond when, Tree then, Tree otherwise) {
+  return [=](Replacement& r, OpDef const& as) {
+    bool const holds = when(r);
+    if (r.thorough) (holds ? otherwise : then).build(r, as);
+    return (holds ? then : otherwise).build(r, as);
+  };
 }
 
+// ---- Constants
+
 Tree gen_Shape(Size b, Size h, Size w, Size d) {
-  return [=](Replacement& r, OpDef const& as) { return r.gen_Shape(as, std::array{b(r), h(r), w(r), d(r)}); };
+  return [=](Replacement& r, OpDef const& as) { return r.gen_Shape(as, {4, {b(r), h(r), w(r), d(r)}}); };
 }
 Tree gen_ShapeOf(Tree x) {
   return [=](Replacement& r, OpDef const& as) {
-    OutputDef const& d = r.outdef(x.build(r, as));
-    return r.gen_Shape(as, std::span(d.max_sizes).first(std::min(d.rank, 8u)));
+    return r.gen_Shape(as, QuickShape::of(r.outdef(x.build(r, as))));
   };
 }
 Tree gen_ConstScalar_i32(Int x) {
@@ -191,41 +265,35 @@ Tree gen_ConstScalar_i32(Int x) {
 Tree gen_ConstScalar_f32(Real x) {
   return [=](Replacement& r, OpDef const& as) { return r.graph.gen_Const_scalar_float(as, x(r)); };
 }
-Tree gen_ConstArr_i32(Int x, Size n) {
+
+template <class T> static Tree filled(Ex<T> x, Size n, OpRef (Graph::*generate)(OpDef const&, T, uint32_t)) {
   return [=](Replacement& r, OpDef const& as) {
-    int32_t const value = x(r);
+    T const value = x(r);
     uint32_t const count = n(r);
-    r.charge(4ull * count);
-    return r.graph.gen_Const_1D_array_int32(as, value, count);
+    r.budget.spend_bytes(uint64_t(count) * sizeof(T));
+    return (r.graph.*generate)(as, value, count);
   };
 }
-Tree gen_ConstArr_f32(Real x, Size n) {
-  return [=](Replacement& r, OpDef const& as) {
-    float const value = x(r);
-    uint32_t const count = n(r);
-    r.charge(4ull * count);
-    return r.graph.gen_Const_1D_array_float(as, value, count);
-  };
-}
+Tree gen_ConstArr_i32(Int x, Size n) { return filled(x, n, &Graph::gen_Const_1D_array_int32); }
+Tree gen_ConstArr_f32(Real x, Size n) { return filled(x, n, &Graph::gen_Const_1D_array_float); }
+
 Tree gen_ConstMat_i32(uint32_t rows, std::vector<Int> elements) {
-  uint32_t const n = uint32_t(elements.size()), columns = n / std::max(rows, 1u);
-  if (columns * rows != n) throw std::length_error("matrix with incomplete rows");
+  rows = std::max(rows, 1u);
+  if (elements.size() % rows != 0) throw std::length_error("matrix with incomplete rows");
+  OutputDef const matrix = {4, Int32, {1, 1, rows, uint32_t(elements.size() / rows)}, 0, 1};
   return [=](Replacement& r, OpDef const& as) {
     std::vector<int32_t> values;
     for (Int const& x : elements) values.push_back(x(r));
-    OutputDef const d = {4, Int32, {1, 1, rows, columns}, 0, 1};
-    return r.graph.gen_Const_int32_common(as, d, values.data(), 4 * n);
+    return r.graph.gen_Const_int32_common(as, matrix, values.data(), values.size() * sizeof(int32_t));
   };
 }
 
-Tree OUT(uint32_t k, uint32_t n, Tree t) {
-  Tree const all = [=](Replacement& r, OpDef const& as) { return t.build(r, r.immed_WITH_MULTI_OUT(as, n)); };
-  return Op("$Out", all, gen_Shape(0, 0, n, k));
-}
+// ---- Splits
 
-Tree AUTOSPLIT(int axis, Tag split, Size size, Tree t) {
+Tree AUTOSPLIT(Int axis, Tag split, Size size, Tree t) {
   return [=](Replacement& r, OpDef const& as) {
-    return r.do_AUTOSPLIT(as, axis, split, size(r), [&](OpDef const& each) { return t.build(r, each); });
+    int32_t const along = axis(r), most = int32_t(size(r));
+    return r.do_AUTOSPLIT(as, along, split, most, [&](OpDef const& piece) { return t.build(r, piece); });
   };
 }
 Tree CHANGEDIM_SLICE(Tree x, Tag split, int axis) {

@@ -1,5 +1,7 @@
 #include "include/rule_families.h"
 
+#include <cmath>
+
 #include "include/op_registry.h"
 #include "include/tensor_classes.h"
 
@@ -7,56 +9,66 @@ using pelk::Role;
 
 namespace rules {
 
-Tree with(Tree t, Tag tag, Tree other) {
-  Trees operands(t.operands().begin(), t.operands().end());
-  for (Tree& operand : operands)
-    if (operand.tag == tag) operand = other;
-  return LET(t.tag, {t.op.view(), operands, t.more});
+// ---- Pieces
+
+Tree with(Tree op, Tag tag, Tree other) {
+  Trees operands(op.operands().begin(), op.operands().end());
+  auto const is_meant = [&](Tree const& operand) { return operand.tag == tag; };
+  if (std::ranges::none_of(operands, is_meant))
+    throw std::invalid_argument(std::string(op.op.view()) + " has no operand " + tag.c_str());
+  std::ranges::replace_if(operands, is_meant, other);
+  Tree changed(op.op.view(), operands, op.more);
+  changed.tag = op.tag;
+  return changed;
 }
 
 void split(int priority, Tree op, int axis, Size size, std::vector<Cut> cuts, Cond when) {
   Tree piece = op;
-  for (auto const& [x, own] : cuts) {
-    Tree const same = SELECT(DIM(x, axis) == DIM("*", axis), CHANGEDIM_SLICE(x, "I"), x);
-    piece = with(piece, x, own.empty() ? same : own[0]);
-  }
+  for (auto const& [x, own] : cuts)
+    piece = with(piece, x, own ? *own : SELECT(DIM(x, axis) == DIM("*", axis), TYPICAL_SLICE(x, "I"), x));
   rule(priority, op, DIM("*", axis) > size && when, AUTOSPLIT(axis, "I", size, piece));
 }
 
 // ---- Moves into VTCM
 
+double tiled_bytes(OutputDef const& d, std::array<uint32_t, 4> tile) {
+  double bytes = element_size(d.dtype);
+  for (size_t i = 0; i < tile.size(); ++i) {
+    double const step = std::max(tile[i], 1u);
+    bytes *= std::ceil(d.max_sizes[i] / step) * step;
+  }
+  return bytes;
+}
+
+static double bytes_in_vtcm(Context c, std::span<Tag const> tensors, Moves const& as) {
+  constexpr std::array<uint32_t, 4> largest_block = {1, 8, 8, 32}, element = {1, 1, 1, 1};
+  double bytes = 0;
+  for (Tag const x : tensors)
+    bytes += tiled_bytes(c.outdef(c.lookup(x)), as.blocked ? largest_block : element);
+  return bytes;
+}
+
 Cond fits_vtcm(std::vector<Tag> tensors, Moves as) {
-  return [tensors = std::move(tensors), as](Context c) {
-    double bytes = 0;  // whatever the extents, it does not wrap
-    for (Tag const x : tensors) {
-      OutputDef const& d = c.outdef(c.lookup(x));
-      double elements = 1;
-      for (int const i : {0, 1, 2, 3}) {
-        uint64_t const block = !as.blocked || i == 0 ? 1 : i == 3 ? 32 : 8;
-        elements *= double((d.max_sizes[i] + block - 1) / block * block);
-      }
-      bytes += elements * element_size(d.dtype);
-    }
-    return bytes < c.config.vtcm_size;
-  };
+  return [=](Context c) { return bytes_in_vtcm(c, tensors, as) < c.config.vtcm_size; };
 }
 
 namespace {
 
-bool takes(Context c, pelk::TensorKind const& kind, Tag x, Moves const& m) {
-  return kind.tcm() && kind.blocked() == m.blocked && kind.makes(c.outdef(c.lookup(x)), c.graph);
+bool takes(Context c, pelk::TensorKind const& kind, OpRef x, Moves const& as) {
+  return kind.tcm() && kind.blocked() == as.blocked && kind.makes(c.outdef(x), c.graph);
 }
 
-// Whether an implementation with this signature works on the match as f describes it.
-bool implements(Context c, VtcmForm const& f, pelk::Signature const& signature) {
-  size_t i = 0;
-  for (pelk::Slot const& s : signature.slots) {
-    if (s.role == Role::out && !takes(c, *s.kind, "*", f.result)) return false;
-    if (s.role != Role::in) continue;
-    if (i == f.op.operands().size()) return false;
-    Tag const x = f.op.operands()[i++].tag;
-    bool const moves = std::count(f.data.begin(), f.data.end(), x);
-    if (moves && s.kind->dtype != Multi && !takes(c, *s.kind, x, f.operands)) return false;
+// Whether an implementation with this signature takes the data and makes the result as the form describes.
+bool implements(Context c, VtcmForm const& form, OpRef result, pelk::Signature const& signature) {
+  std::span<Tree const> operands = form.op.operands();
+  for (auto const& [role, kind] : signature.slots) {
+    if (role == Role::out && !takes(c, *kind, result, form.result)) return false;
+    if (role != Role::in) continue;
+    if (operands.empty()) return false;
+    Tag const x = operands.front().tag;
+    operands = operands.subspan(1);
+    bool const moves = std::ranges::count(form.data, x) != 0, any_class = kind->dtype == Multi;
+    if (moves && !any_class && !takes(c, *kind, c.lookup(x), form.operands)) return false;
   }
   return true;
 }
@@ -73,42 +85,51 @@ std::vector<pelk::Signature const*> implementations(std::string const& name) {
 
 }  // namespace
 
-Cond works(VtcmForm const& f) {
-  std::vector<Tag> tensors = f.data;
-  tensors.push_back("*");
-  return f.when && fits_vtcm(std::move(tensors), f.result) && [f, all = implementations(f.name)](Context c) {
-    return std::any_of(all.begin(), all.end(), [&](auto* signature) { return implements(c, f, *signature); });
+Cond works(VtcmForm const& form) {
+  Tag const result = "*";
+  Cond const fits = [=](Context c) {
+    double const bytes =
+        bytes_in_vtcm(c, form.data, form.operands) + bytes_in_vtcm(c, {&result, 1}, form.result);
+    return bytes < c.config.vtcm_size;
   };
+  Cond const implemented = [=, all = implementations(form.name)](Context c) {
+    return std::ranges::any_of(
+        all, [&](auto* signature) { return implements(c, form, c.lookup(result), *signature); });
+  };
+  return form.when && fits && implemented;
 }
 
-void pull_in(int priority, VtcmForm const& f) {
-  Tree moved = f.op;
-  moved.op = pelk::make_opname(f.name);
-  for (Tag const x : f.data) moved = with(moved, x, like(x, Op(f.operands.into, x)));
-  rule(priority, Op(f.result.into, f.op), works(f), moved);
+static Tree in_vtcm(VtcmForm const& form) {
+  Tree op = form.op;
+  op.op = pelk::make_opname(form.name);
+  return op;
 }
 
-void push_out(int priority, VtcmForm const& f) {
-  Tree found = f.op, moved = f.op;
-  moved.op = pelk::make_opname(f.name);
-  for (Tag const x : f.data) found = with(found, x, Op(f.operands.out_of, x));
-  rule(priority, found, works(f), Op(f.result.out_of, moved));
+void pull_in(int priority, VtcmForm const& form) {
+  Tree moved = in_vtcm(form);
+  for (Tag const x : form.data) moved = with(moved, x, like(x, Op(form.operands.into, x)));
+  rule(priority, Op(form.result.into, form.op), works(form), moved);
 }
 
-// ---- Encodings
+void push_out(int priority, VtcmForm const& form) {
+  Tree found = form.op;
+  for (Tag const x : form.data) found = with(found, x, Op(form.operands.out_of, x));
+  rule(priority, found, works(form), Op(form.result.out_of, in_vtcm(form)));
+}
+
+// ---- Conditions
 
 Cond same_shape(Ref a, Ref b) {
-  return [=](Context c) {
-    auto const &x = c.outdef(a(c)).max_sizes, &y = c.outdef(b(c)).max_sizes;
-    return std::equal(x.begin(), x.begin() + 4, y.begin());
-  };
+  return on_every_axis([&](int axis) { return DIM(a, axis) == DIM(b, axis); });
 }
 
 Cond codes_within(Ref x, Real min, Real max) {
   return [=](Context c) {
     OutputDef const& d = c.outdef(x(c));
-    float const top = d.dtype == QUint8 ? 255 : d.dtype == QUInt16 ? 65535 : NAN, zero = float(d.zero_offset);
-    return min(c) / d.stepsize + zero <= 0.5f && max(c) / d.stepsize + zero >= top - 0.5f;
+    if (d.dtype != QUint8 && d.dtype != QUInt16) return false;
+    float const highest = d.dtype == QUint8 ? UINT8_MAX : UINT16_MAX;
+    auto const code = [&](float value) { return value / d.stepsize + float(d.zero_offset); };
+    return code(min(c)) <= 0.5f && code(max(c)) >= highest - 0.5f;
   };
 }
 

@@ -1,5 +1,6 @@
 #include "include/rule_shapes.h"
 
+#include <bit>
 #include <set>
 
 using pelk::string_tag_t;
@@ -8,12 +9,30 @@ namespace rules {
 
 Tree resized(Ref x, std::vector<Extent> const& extents) {
   return [=](Replacement& r, OpDef const& as) {
-    OutputDef const& d = r.outdef(x(r));
-    std::array<uint32_t, 8> dims = d.max_sizes;
-    for (auto const& [axis, size] : extents) dims.at(axis) = size(r);
-    return r.gen_Shape(as, std::span(dims).first(std::min(d.rank, 8u)));
+    QuickShape shape = QuickShape::of(r.outdef(x(r)));
+    for (auto const& [axis, size] : extents) shape.dims.at(axis) = size(r);
+    return r.gen_Shape(as, shape);
   };
 }
+
+Tree split_merge_start(Ref a, Ref b) {
+  auto const sum = [](Replacement& r, OpDef const&, OpRef first, OpRef second) {
+    QuickShape shape = QuickShape::of(r.outdef(first));
+    for (uint32_t d = 0; d < shape.rank; ++d) shape.dims[d] += r.outdef(second).max_sizes[d];
+    return shape;
+  };
+  return CALL(sum, a, b);
+}
+Tree shape_add_on_axis(Ref a, Ref b, int axis) { return resized(a, {{axis, DIM(a, axis) + DIM(b, axis)}}); }
+
+// An element of a constant that must be there.
+static Real element(Ref x, int row, int i) {
+  return [=](Context c) {
+    std::optional<double> const value = c.const_element(x(c), i, row);
+    return value ? float(*value) : throw std::range_error("operand is no constant of this size");
+  };
+}
+static Int whole(Ref x, int row, int i) { return INT(element(x, row, i)); }
 
 // ---- Windows
 
@@ -49,63 +68,108 @@ Tree pool_same_before(Ref in, Ref window, Ref stride) {
 static Tree window_rows(Tag split, Ref in, Size height, Ref stride) {
   return resized(in, {{1, (SIZE(split) - 1) * DIM(stride, 1) + height}});
 }
-Tree conv_split_start_valid(Tag split, Ref stride) {
+Tree conv_split_start_valid(Tag split, Ref, Ref, Ref stride) {
   return gen_Shape(0, START(split) * DIM(stride, 1), 0, 0);
 }
 Tree conv_split_size_valid(Tag split, Ref in, Ref filter, Ref stride) {
   return window_rows(split, in, DIM(filter, 0), stride);
 }
 Tree conv_split_size_valid_dil(Tag split, Ref in, Ref filter, Ref stride, Ref dilation) {
-  return window_rows(split, in, (DIM(filter, 0) - 1) * CONST_INT(dilation, 0) + 1, stride);
+  return window_rows(split, in, (DIM(filter, 0) - 1) * whole(dilation, 0, 0) + 1, stride);
+}
+Tree pool_split_start_valid(Tag split, Ref in, Ref window, Ref stride) {
+  return conv_split_start_valid(split, in, window, stride);
 }
 Tree pool_split_size_valid(Tag split, Ref in, Ref window, Ref stride) {
   return window_rows(split, in, DIM(window, 1), stride);
 }
 
+Tree simpledim_split_start(Tag split, Ref x, Int axis) {
+  auto const start = [](Replacement& r, OpDef const&, Split_Context piece, OpRef whole, int along) {
+    QuickShape shape = {QuickShape::of(r.outdef(whole)).rank};
+    shape.dims.at(along) = piece.start;
+    return shape;
+  };
+  return SPLIT_CALL(start, split, x, axis);
+}
+Tree simpledim_split_size(Tag split, Ref x, Int axis) {
+  auto const size = [](Replacement& r, OpDef const&, Split_Context piece, OpRef whole, int along) {
+    QuickShape shape = QuickShape::of(r.outdef(whole));
+    shape.dims.at(along) = piece.size;
+    return shape;
+  };
+  return SPLIT_CALL(size, split, x, axis);
+}
+static Int axis_of(Tag split) {
+  return [=](Context c) { return c.split(split).dim; };
+}
+Tree simple_split_start(Tag split, Ref x) { return simpledim_split_start(split, x, axis_of(split)); }
+Tree simple_split_size(Tag split, Ref x) { return simpledim_split_size(split, x, axis_of(split)); }
+
 // ---- Pads
 
-// An element of a constant that must be there.
-static Real element(Ref x, int row, int i) {
-  return [=](Context c) {
-    std::optional<double> const value = c.const_element(x(c), i, row);
-    return value ? float(*value) : throw std::range_error("operand is no constant of this size");
-  };
-}
-static Int whole(Ref x, int row, int i) { return INT(element(x, row, i)); }
+// The pair in a row of a constant, together.
+static Int pair_sum(Ref x, int row) { return INT(element(x, row, 0) + element(x, row, 1)); }
 
 Tree pad_total_for_tka(Ref in, Ref pads) {
   auto const both = [&](int row) { return UINT(element(pads, row, 0)) + UINT(element(pads, row, 1)); };
   return resized(in, {{1, DIM(in, 1) + both(0)}, {2, DIM(in, 2) + both(1)}});
 }
-Tree pad_before_for_tka(Ref pads) {
+Tree pad_before_for_tka(Ref, Ref pads) {
   return gen_Shape(0, UINT(element(pads, 0, 0)), UINT(element(pads, 1, 0)), 0);
 }
 Tree shape_after_pad(Ref in, Ref paddings) {
-  auto const padded = [&](int axis) {
-    return DIM(in, axis) + INT(element(paddings, axis, 0) + element(paddings, axis, 1));
-  };
+  auto const padded = [&](int axis) { return DIM(in, axis) + pair_sum(paddings, axis); };
   return gen_Shape(padded(0), padded(1), padded(2), padded(3));
 }
 Tree before_pad_shape(Ref paddings) {
   auto const before = [&](int axis) { return whole(paddings, axis, 0); };
   return gen_Shape(before(0), before(1), before(2), before(3));
 }
+
+Tree explicit_pad_for_tka(Ref, Ref pads) {
+  auto const constant = [](Replacement& r, OpDef const& as, int top, int bottom, int left, int right) {
+    return r.graph.gen_Const_int32_vec(as, std::array{0, 0, top, bottom, left, right, 0, 0});
+  };
+  return CALL(constant, whole(pads, 0, 0), whole(pads, 0, 1), whole(pads, 1, 0), whole(pads, 1, 1));
+}
 Tree hw_pad_before_shape(Ref pads) { return gen_Shape(0, whole(pads, 0, 0), whole(pads, 1, 0), 0); }
-Tree hw_pad_after_shape(Ref pads) { return gen_Shape(0, whole(pads, 0, 1), whole(pads, 1, 1), 0); }
+Tree hw_pad_after_shape(Ref pads, Ref like) {
+  return resized(like, {{0, 0}, {1, whole(pads, 0, 1)}, {2, whole(pads, 1, 1)}, {3, 0}});
+}
 
 Cond any_pad_positive(Ref pads) {
   return [=](Context c) {
-    OpRef const x = pads(c);
-    for (auto const& [row, i] : {std::pair(0, 0), {0, 1}, {1, 0}, {1, 1}})
-      if (c.const_element(x, i, row).value_or(0) >= 1) return true;
-    return false;
+    auto const positive = [&](int row, int i) { return c.const_element(pads(c), i, row).value_or(0) >= 1; };
+    return positive(0, 0) || positive(0, 1) || positive(1, 0) || positive(1, 1);
   };
 }
 
+// ---- Rearrangements
+
 Tree reshape_hw_to_4d(Ref hw) { return gen_Shape(1, UINT(element(hw, 0, 0)), UINT(element(hw, 0, 1)), 1); }
-Tree split_merge_start(Ref a, Ref b) {
-  auto const sum = [&](int axis) { return Extent{axis, DIM(a, axis) + DIM(b, axis)}; };
-  return resized(a, {sum(0), sum(1), sum(2), sum(3)});
+
+Tree shape_after_transpose(Ref in, Ref order) {
+  auto const extent = [&](int i) -> Size {
+    return [in, axis = UINT(element(order, 0, i))](Context c) {
+      auto const& extents = c.outdef(in(c)).max_sizes;
+      return axis(c) < extents.size() ? extents[axis(c)] : throw std::range_error("no such axis");
+    };
+  };
+  return gen_Shape(extent(0), extent(1), extent(2), extent(3));
+}
+
+static Tree in_batches(Ref in, Size height, Size width, Ref block) {
+  Size const rows = whole(block, 0, 0), columns = whole(block, 0, 1);
+  return gen_Shape(DIM(in, 0) * rows * columns, height / rows, width / columns, DIM(in, 3));
+}
+Tree shape_after_spaceToBatch(Ref in, Ref block) { return in_batches(in, DIM(in, 1), DIM(in, 2), block); }
+Tree shape_after_spaceToBatch_w_pad(Ref in, Ref block, Ref pads) {
+  return in_batches(in, DIM(in, 1) + pair_sum(pads, 0), DIM(in, 2) + pair_sum(pads, 1), block);
+}
+Tree shape_after_depthToSpace(Ref in, Ref block) {
+  Size const rows = whole(block, 0, 0), columns = whole(block, 0, 1);
+  return gen_Shape(DIM(in, 0), DIM(in, 1) * rows, DIM(in, 2) * columns, DIM(in, 3) / (rows * columns));
 }
 
 Cond has_single_consumer(Ref x) {
@@ -118,23 +182,36 @@ Cond has_codes(Ref x) {
   return [=](Context c) { return is_quantized(c.outdef(x(c)).dtype); };
 }
 
-static bool of_codes(OutputDef const& d) { return d.dtype == QUint8 || d.dtype == QUInt16; }
+static bool has_unsigned_codes(OutputDef const& d) { return d.dtype == QUint8 || d.dtype == QUInt16; }
 
-// A NaN is equal to itself here: else a rule that gives one encoding to another node would never be done.
+static bool same_numbers(OutputDef const& a, OutputDef const& b) {
+  bool const same_bits = std::bit_cast<uint32_t>(a.stepsize) == std::bit_cast<uint32_t>(b.stepsize);
+  return (same_bits || a.stepsize == b.stepsize) && a.zero_offset == b.zero_offset;
+}
+
+// `to` has unsigned codes.
+static bool nearly_same_numbers(OutputDef const& from, OutputDef const& to) {
+  auto const [least, most] = to.dtype == QUint8 ? std::pair(0.995f, 1.005f) : std::pair(0.99995f, 1.00005f);
+  float const ratio = from.stepsize / to.stepsize;
+  return same_numbers(from, to) || (from.zero_offset == to.zero_offset && ratio > least && ratio < most);
+}
+
 bool same_encoding(OutputDef const& a, OutputDef const& b) {
-  return (a.stepsize == b.stepsize || std::memcmp(&a.stepsize, &b.stepsize, 4) == 0) &&
-         a.zero_offset == b.zero_offset;
+  return a.dtype == b.dtype && (!is_quantized(a.dtype) || same_numbers(a, b));
 }
 
 Cond requantize_needed(Ref x) {
   return [=](Context c) {
     OpDef const& op = c.opdef(x(c));
-    if (!of_codes(op.output) || op.inputs.empty()) return false;
-    OutputDef const &to = op.output, &from = c.outdef(op.inputs[0]);
-    if (same_encoding(from, to)) return false;
-    float const ratio = from.stepsize / to.stepsize, most = to.dtype == QUint8 ? 1.005f : 1.00005f,
-                least = to.dtype == QUint8 ? 0.995f : 0.99995f;
-    return from.zero_offset != to.zero_offset || !(ratio > least && ratio < most);
+    return has_unsigned_codes(op.output) && !op.inputs.empty() &&
+           !nearly_same_numbers(c.outdef(op.inputs[0]), op.output);
+  };
+}
+
+Cond can_stand_for(Ref x, Ref y) {
+  return [=](Context c) {
+    OutputDef const &a = c.outdef(x(c)), &b = c.outdef(y(c));
+    return a.dtype == b.dtype && has_unsigned_codes(b) ? nearly_same_numbers(a, b) : same_encoding(a, b);
   };
 }
 
@@ -173,7 +250,9 @@ void fixed_encoding(std::initializer_list<std::string_view> ops) {
 OpRef requantized(Replacement& r, OpRef x, OutputDef const& like) {
   OpDef const& op = r.opdef(x);
   OutputDef d = op.output;
-  d.zero_offset = like.zero_offset, d.stepsize = like.stepsize;
+  if (same_numbers(d, like)) return x;
+  d.zero_offset = like.zero_offset;
+  d.stepsize = like.stepsize;
   OpDef const as = op.make_output_exemplar(nullptr, &d);
   if (ops_with_fixed_encoding().contains(op.name)) return r.gen_node("Requantize", {x}, as);
   return r.gen_node(op.name, op.inputs, as);
@@ -182,7 +261,7 @@ OpRef requantized(Replacement& r, OpRef x, OutputDef const& like) {
 Cond producer_requant_differs(Ref x) {
   return [=](Context c) {
     OpDef const& op = c.opdef(x(c));
-    if (!of_codes(op.output) || op.inputs.empty()) return false;
+    if (!has_unsigned_codes(op.output) || op.inputs.empty()) return false;
     OpDef const& in = c.opdef(op.inputs[0]);
     return in.output.dtype == op.output.dtype && op_not_in_special_output_list(in) &&
            !same_encoding(in.output, op.output);

@@ -8,8 +8,8 @@
 
 template <class T>
 int concat_va_impl(T& out, Tensor const& axis, T const& first, Vector<T const*> const& rest) {
-  float const a = value(axis);
-  int const along = a == 0 || a == 1 || a == 2 ? int(a) : 3;
+  float const wanted = value(axis);
+  int const along = wanted == 0 || wanted == 1 || wanted == 2 ? int(wanted) : 3;
   coords const room = view_of(out).size;
   auto const input = [&](size_t i) -> T const& { return i == 0 ? first : rest[i - 1]; };
   uint64_t length = 0;
@@ -27,7 +27,7 @@ int concat_va_impl(T& out, Tensor const& axis, T const& first, Vector<T const*> 
   coords at{};
   for (size_t i = 0; i <= rest.size(); ++i) {
     coords const size = view_of(input(i)).size;
-    assign(part(out, at, size), input(i));
+    if (int const status = assign(part(out, at, size), input(i)); failed(status)) return status;
     at[along] += size[along];
   }
   return 0;
@@ -46,205 +46,236 @@ void concat_ops() {
 
 namespace rules {
 
-static OpDef const& matched(Context c) {
-  static Tag const root = "*";
-  return c.opdef(c.lookup(root));
+namespace {
+
+// The inputs of a join, without its axis.
+std::span<OpRef const> data_of(OpDef const& join) {
+  return std::span(join.inputs).subspan(join.inputs.empty() ? 0 : 1);
 }
 
 // ---- Encodings
 
-// Codes are copied as they are, so the inputs are made in the encoding of the output.
-static Cond const inputs_encoded_otherwise = [](Context c) {
-  OpDef const& op = matched(c);
-  bool differs = false;
+bool concat_inputs_requant_differ(Context c, OpRef join) {
+  OpDef const& op = c.opdef(join);
   if (op.output.dtype != QUint8 && op.output.dtype != QUInt16) return false;
-  for (size_t i = 1; i < op.inputs.size(); ++i) {
-    OpDef const& in = c.opdef(op.inputs[i]);
+  bool differs = false;
+  for (OpRef const x : data_of(op)) {
+    OpDef const& in = c.opdef(x);
     if (in.output.dtype != op.output.dtype || !op_not_in_special_output_list(in)) return false;
     differs |= !same_encoding(in.output, op.output);
   }
   return differs;
-};
-static OpRef requantized_inputs(Replacement& r, OpDef const& op) {
-  std::vector<OpRef> inputs = op.inputs;
-  for (size_t i = 1; i < inputs.size(); ++i) inputs[i] = requantized(r, inputs[i], op.output);
-  return r.gen_node(op.name, inputs, op);
+}
+
+OpRef requant_concat_producers(Replacement& r, OpDef const& op) {
+  std::vector<OpRef> inputs = {op.inputs.at(0)};
+  for (OpRef const x : data_of(op)) inputs.push_back(requantized(r, x, op.output));
+  return r.gen_node(op.name, std::move(inputs), op);
+}
+
+bool only_copies(Context c, OpRef join) {
+  OpDef const& op = c.opdef(join);
+  return std::ranges::all_of(data_of(op), [&](OpRef x) { return same_encoding(c.outdef(x), op.output); });
 }
 
 // ---- Joins of joins
 
-// Whether x joins along the same axis as op.
-static bool continues(Context c, OpDef const& op, OpRef x) {
-  OpDef const* const inner = c.graph.find(x);
-  if (!inner || inner->name != op.name || inner->inputs.size() < 2) return false;
+// Whether x is a join along the same axis as op.
+bool continues(Context c, OpDef const& op, OpRef x) {
+  OpDef const& inner = c.opdef(x);
+  if (inner.name != op.name || data_of(inner).empty()) return false;
   int32_t const axis = c.getconst_int(op.inputs[0], 0);
-  return axis >= 0 && c.getconst_int(inner->inputs[0], 0) == axis;
+  return axis >= 0 && c.getconst_int(inner.inputs[0], 0) == axis;
 }
-static Cond const joins_of_joins = [](Context c) {
-  OpDef const& op = matched(c);
-  return op.inputs.size() > 1 &&
-         std::any_of(op.inputs.begin() + 1, op.inputs.end(), [&](OpRef x) { return continues(c, op, x); });
-};
-static OpRef one_join(Replacement& r, OpDef const& op) {
+
+// False also where the one join would have more inputs than a pattern matches.
+bool has_nested_concat_same_axis(Context c, OpRef join) {
+  OpDef const& op = c.opdef(join);
+  bool nested = false;
+  size_t inputs = op.inputs.size();
+  for (OpRef const x : data_of(op)) {
+    if (!continues(c, op, x)) continue;
+    nested = true;
+    inputs += data_of(c.opdef(x)).size() - 1;
+  }
+  return nested && inputs <= c.most_inputs;
+}
+
+OpRef flatten_nested_concat(Replacement& r, OpDef const& op) {
   std::vector<OpRef> inputs = {op.inputs.at(0)};
-  for (OpRef const x : std::span(op.inputs).subspan(1)) {
-    auto const& inner = r.opdef(x).inputs;
-    if (continues(r, op, x))
-      inputs.insert(inputs.end(), inner.begin() + 1, inner.end());
-    else
-      inputs.push_back(x);
+  for (OpRef const& x : data_of(op)) {
+    std::span<OpRef const> const pieces = continues(r, op, x) ? data_of(r.opdef(x)) : std::span(&x, 1);
+    inputs.insert(inputs.end(), pieces.begin(), pieces.end());
   }
-  return r.gen_node(op.name, inputs, op);
-}
-
-// ---- Windows
-
-// A part of a join reads only the inputs that it needs.
-static OpRef read_through_joins(Replacement& r, OpDef const& op) {
-  OpRef const in = op.inputs[0];
-  Extents before = r.outdef(op.inputs[1]).max_sizes, start = r.outdef(op.inputs[2]).max_sizes,
-          size = r.outdef(op.inputs[3]).max_sizes;
-  uint32_t const rank = r.outdef(op.inputs[3]).rank;
-  Extents const& extents = r.outdef(in).max_sizes;
-  if (rank > size.size()) return op.id;
-  bool changed = false, inside = true;
-  for (uint32_t d = 0; d < rank; ++d) {
-    uint32_t const both = std::min(before[d], start[d]);  // padding that is cut off again
-    changed |= both != 0;
-    before[d] -= both, start[d] -= both;
-    inside &= size[d] > before[d] && extents[d] > start[d];
-    if (inside) size[d] = std::min(size[d] - before[d], extents[d] - start[d]);
-  }
-  if (!inside && concat_layout(r, in)) log_line("tarsine/src/concat_opt:702:slice shape outside of input\n");
-  Window const window = inside ? narrowed(r, in, start, size) : Window{in, start};
-  if (!changed && window.node == in) return op.id;
-  auto const shape = [&](Extents const& e) { return r.gen_Shape(op, std::span(e).first(rank)); };
-  return r.gen_node("SlicePad_shape_tmp",
-                    {window.node, shape(before), shape(window.start), op.inputs[3], op.inputs[4]}, op);
-}
-
-// ---- Moves
-
-// All inputs come out of VTCM by the same op, and the join takes no more than half of it.
-static Cond comes_from_vtcm(Moves const& m) {
-  Cond const possible = works({OpV("Concat", "Axis", "First"), {"First"}, "Concat", ALWAYS, m, m});
-  return [=, move = pelk::make_opname(m.out_of)](Context c) {
-    OpDef const& op = matched(c);
-    for (OpRef const x : std::span(op.inputs).subspan(1))
-      if (OpDef const* const in = c.graph.find(x); !in || in->name != move || in->inputs.empty()) return false;
-    double bytes = element_size(op.output.dtype);
-    for (uint32_t d = 0; d < op.output.rank; ++d) bytes *= op.output.max_sizes[d];
-    return bytes <= c.config.vtcm_size / 2 && possible(c);
-  };
-}
-static Tree joined_in_vtcm(Moves const& m) {
-  return [move = m.out_of](Replacement& r, OpDef const& op) {
-    std::vector<OpRef> inputs = op.inputs;
-    for (size_t i = 1; i < inputs.size(); ++i) inputs[i] = r.input(inputs[i], 0);
-    return r.gen_node(move, {r.gen_node(op.name, inputs, op)}, op);
-  };
+  return r.gen_node(op.name, std::move(inputs), op);
 }
 
 // ---- Sizes
 
-// The bytes of x in tiles of this many rows and columns.
-static double tiled_bytes(OutputDef const& d, uint32_t rows, uint32_t columns) {
-  auto const up = [](uint32_t n, uint32_t multiple) { return std::ceil(double(n) / multiple) * multiple; };
-  auto const& size = d.max_sizes;
-  return double(element_size(d.dtype)) * size[0] * up(size[1], rows) * up(size[2], columns) * up(size[3], 32);
+// The bytes of a tensor in bands of croutons.
+double footprint(Context c, OutputDef const& d) {
+  return tiled_bytes(d, {1, c.config.tile_height, 8 / std::max(element_size(d.dtype), 1u), 32});
 }
-// Whether x, `times` over, takes more than VTCM has.
-static Cond exceeds_vtcm(Ref x, int times) {
-  return [=](Context c) {
-    OutputDef const& d = c.outdef(x(c));
-    uint32_t const columns = 8 / std::max<size_t>(element_size(d.dtype), 1);
-    return times * tiled_bytes(d, c.config.tile_height, columns) > c.config.vtcm_size;
-  };
+// Whether that of the matched op, `times` over, is more than VTCM has.
+Cond exceeds_vtcm(int times) {
+  return PRED([=](Context c, OpRef x) { return times * footprint(c, c.outdef(x)) > c.config.vtcm_size; },
+              "*");
 }
-static Cond const exceeds_vtcm_with_inputs = [](Context c) {
-  OpDef const& op = matched(c);
-  uint32_t const rows = c.config.tile_height;
-  uint32_t const columns = std::max<uint32_t>(rows / std::max<size_t>(element_size(op.output.dtype), 1), 1);
-  double bytes = tiled_bytes(op.output, rows, columns);
-  for (size_t i = 1; i < op.inputs.size(); ++i) bytes += tiled_bytes(c.outdef(op.inputs[i]), rows, columns);
+// ... even at one byte an element.
+bool more_elements_than_vtcm(Context c, OpRef x) {
+  return footprint(c, c.outdef(x)) > double(c.config.vtcm_size) * element_size(c.outdef(x).dtype);
+}
+
+// Whether a join and its inputs together fill VTCM.
+bool concat_exceeds_vtcm(Context c, OpRef join) {
+  OpDef const& op = c.opdef(join);
+  uint32_t const rows = c.config.tile_height, columns = rows / std::max(element_size(op.output.dtype), 1u);
+  double bytes = tiled_bytes(op.output, {1, rows, columns, 32});
+  for (OpRef const x : data_of(op)) bytes += tiled_bytes(c.outdef(x), {1, rows, columns, 32});
   return bytes >= c.config.vtcm_size;
-};
+}
 
-void concat_rules() {
-  rule(2011, OpV("Concat"), inputs_encoded_otherwise, requantized_inputs);
-  rule(2020, OpV("Concat"), joins_of_joins, one_join);
-  rule(2026, Op("Concat", "Axis", "In"), SAME_ENCODING("In", "*"), "In");
+// ---- The rules
 
-  // Conversions and moves happen to the inputs.
-  Tree const join = LET("Join", OpV("Concat", "Axis", "First")), input = INPUT("Join", START("I"));
-  auto const of_each = [&](Tree t) { return OP_ITER(Op("Concat", "Axis"), "I", 1, N_INPUTS("Join"), t); };
-  rule(2022, Op("ForceFormat_Crouton", join), ALWAYS, of_each(like(input, Op("ForceFormat_Crouton", input))));
-  rule(4010, Op(croutons.into, join), ALWAYS, of_each(like(input, Op(croutons.into, input))));
-  rule(4010, OpV("Concat", "Axis", "First"), comes_from_vtcm(croutons), joined_in_vtcm(croutons));
-  rule(4020, OpV("Concat", "Axis", "First"), comes_from_vtcm(flats), joined_in_vtcm(flats));
+// The join inside a pattern, and a new one of a tree for each of its inputs.
+Tree any_join() { return LET("Join", OpV("Concat", "Axis", "First")); }
+Ref each_input() { return INPUT("Join", START("I")); }
+Tree joined(Tree each) { return OP_ITER(Op("Concat", "Axis"), "I", 1, N_INPUTS("Join"), each); }
 
-  // Windows: on padding only, on some of the inputs, on everything, on every input.
-  Trees const window = list("Before", "Start", "Size", "Value");
-  Tree const part = Op("SlicePad_shape", "In", window);
-  for (int const d : {1, 2, 3}) {
-    rule(2021, part, DIM("Before", d) >= DIM("Start", d) + DIM("Size", d), Op("GenPad", "Size", "Value"));
-    rule(2021, part, DIM("Start", d) >= DIM("Before", d) + DIM("In", d), Op("GenPad", "Size", "Value"));
-  }
-  rule(2023, part, ALWAYS, read_through_joins, cleanup_after);
-  rule(2024, Op("SlicePad_shape_tmp", "In", window), ALWAYS, part);
-  Cond const from_the_start = same_shape("Start", "Before") && DIM("Start", 0) == 0 && DIM("Start", 1) == 0 &&
-                              DIM("Start", 2) == 0 && DIM("Start", 3) == 0;
-  rule(2026, part, same_shape("In", "Size") && from_the_start && SAME_ENCODING("In", "*"), "In");
-  Cond const only_images_and_columns =
-      DIM("Before", 1) == 0 && DIM("Before", 3) == 0 && CONST_INT("Axis", 0) == 1 && DIM("Start", 1) == 0 &&
-      DIM("Size", 1) == DIM("Join", 1) && DIM("Start", 3) == 0 && DIM("Size", 3) == DIM("Join", 3);
-  Tree const size = gen_Shape(DIM("*", 0), DIM(INPUT("Join", START("I")), 1), DIM("*", 2), DIM("*", 3));
-  rule(4000, Op("SlicePad_shape", join, window), exceeds_vtcm("*", 1) && only_images_and_columns,
-       of_each(shaped(size, typed(input, Op("SlicePad_shape", input, "Before", "Start", size, "Value")))));
+void fewer_joins() {
+  // The inputs are made in the encoding of the output, so that codes can be copied.
+  rule(2011, OpV("Concat"), PRED(concat_inputs_requant_differ, "*"), requant_concat_producers);
+  rule(2020, OpV("Concat"), PRED(has_nested_concat_same_axis, "*"), flatten_nested_concat);
+  rule(2026, Op("Concat", "Axis", "In"), can_stand_for("In", "*"), "In");
 
-  // Three products with one image: the constants are joined.
-  auto const product = [](char const* constant) { return Op("Mul", "In", LET(constant, Op("$Const"))); };
+  // Three products with one channel: the constants are joined. "Tile_depth_thrice" copies codes of 16 bits.
+  auto const product = [](Tag constant) { return Op("Mul", "In", LET(constant, Op("$Const"))); };
   Cond const alike = DTYPE("In") == QUInt16 && DTYPE("*") == QUInt16 && DIM("In", 3) == 1 &&
                      same_shape("A", "In") && same_shape("B", "In") && same_shape("C", "In") &&
                      SAME_ENCODING("A", "B") && SAME_ENCODING("A", "C");
   rule(2000, Op("Concat", "Axis", product("A"), product("B"), product("C")),
-       alike && CONST_INT("Axis", 0) == 3 && exceeds_vtcm_with_inputs,
+       alike && CONST_INT("Axis", 0) == 3 && PRED(concat_exceeds_vtcm, "*"),
        Op("ForceFormat_Flat", Op("Mul_flat", typed("A", Op("Concat", "Axis", "A", "B", "C")),
                                  typed("In", Op("Tile_depth_thrice", "In")))));
+}
 
-  // Joins of few channels, in bands of rows. Another name keeps a join apart until it is cut.
-  Trees const two = list("First", "Second"), three = list("First", "Second", "Third");
-  auto const few_channels = [](Ref join, auto... inputs) {
-    return DIM(join, 3) <= 32 && (DIM(inputs, 3) + ...) == DIM(join, 3);
+// Where all inputs come out of VTCM and the join takes no more than half of it, they are joined there.
+void hoist_move_over_concat(int priority, Moves const& moves) {
+  auto const from_vtcm = [move = pelk::make_opname(moves.out_of)](Context c, OpRef join) {
+    OpDef const& op = c.opdef(join);
+    auto const moved = [&](OpRef x) { return c.opdef(x).name == move && !c.opdef(x).inputs.empty(); };
+    QuickShape const shape = QuickShape::of(op.output);
+    double bytes = element_size(op.output.dtype);
+    for (uint32_t d = 0; d < shape.rank; ++d) bytes *= shape.dims[d];
+    return std::ranges::all_of(data_of(op), moved) && bytes <= c.config.vtcm_size / 2;
   };
-  Tree const second = LET("Second", OpV("Concat", "Axis2"));
-  Tree const graph_input = LET("First", Op("*Input", "insel", "orig", "eff"));
-  Cond const two_add_up = few_channels("*", Ref("First"), Ref("Second"));
-  split(2008, Op("Concat", "Axis", LET("First", OpV("Concat", "Axis1")), second), 1, TILE_HEIGHT,
-        {"First", "Second"}, two_add_up);
+  Tree const join = OpV("Concat", "Axis", "First");
+  Tree const in_vtcm = OP_ITER(Op("Concat", "Axis"), "I", 1, N_INPUTS("*"), INPUT(INPUT("*", START("I")), 0));
+  rule(priority, join, works({join, {"First"}, "Concat", PRED(from_vtcm, "*"), moves, moves}),
+       Op(moves.out_of, in_vtcm));
+}
+
+// Conversions and moves happen to the inputs.
+void moves_through_joins() {
+  auto const of_each = [](char const* op) { return joined(like(each_input(), Op(op, each_input()))); };
+  rule(2022, Op("ForceFormat_Crouton", any_join()), ALWAYS, of_each("ForceFormat_Crouton"));
+  VtcmForm const with_all_inputs = {any_join(), {"First"}, "Concat", fits_vtcm({"Join", "*"})};
+  rule(4010, Op(croutons.into, any_join()), works(with_all_inputs), of_each(croutons.into));
+  hoist_move_over_concat(4010, croutons);
+  hoist_move_over_concat(4020, flats);
+}
+
+void windows() {
+  Trees const window = list("Before", "Start", "Size", "Value");
+  Tree const part = Op("SlicePad_shape", "In", window);
+
+  // On padding only. For the other types, nothing makes that faster than the window itself.
+  auto const misses = [](int axis) {
+    return DIM("Before", axis) >= DIM("Start", axis) + DIM("Size", axis) ||
+           DIM("Start", axis) >= DIM("Before", axis) + DIM("In", axis);
+  };
+  Ex<DType> const type = DTYPE("*");
+  Cond const generated =
+      type == QUint8 || type == QUInt16 || type == QInt32 || type == Int32 || type == Float16;
+  rule(2021, part, (misses(1) || misses(2) || misses(3)) && generated, Op("GenPad", "Size", "Value"));
+
+  // On some inputs of a join. Another name keeps the result apart until all are done.
+  rule(2023, part, ALWAYS, slicepad_over_concat, cleanup_after);
+  rule(2024, Op("SlicePad_shape_tmp", "In", window), ALWAYS, part);
+
+  // On everything.
+  Cond const from_the_start =
+      on_every_axis([](int axis) { return DIM("Start", axis) == 0 && DIM("Before", axis) == 0; });
+  rule(2026, part, same_shape("In", "Size") && from_the_start && can_stand_for("In", "*"), "In");
+
+  // On every band of rows, where it is too large for VTCM.
+  auto const too_large = [](Context c, OpRef x) {
+    return tiled_bytes(c.outdef(x), {1, 1, 1, 32}) > c.config.vtcm_size;
+  };
+  auto const all_of = [](int axis) {
+    return DIM("Before", axis) == 0 && DIM("Start", axis) == 0 && DIM("Size", axis) == DIM("Join", axis);
+  };
+  Tree const band = gen_Shape(DIM("*", 0), DIM(each_input(), 1), DIM("*", 2), DIM("*", 3));
+  Tree const part_of_band = Op("SlicePad_shape", each_input(), "Before", "Start", band, "Value");
+  rule(4000, Op("SlicePad_shape", any_join(), window),
+       PRED(too_large, "*") && CONST_INT("Axis", 0) == 1 && all_of(1) && all_of(3) &&
+           PRED(only_copies, "Join"),
+       joined(shaped(band, typed(each_input(), part_of_band))));
+}
+
+// Joins of channels, in bands of rows. Another name keeps a join apart until it is cut.
+void bands() {
+  Trees const two = list("First", "Second"), three = list("First", "Second", "Third");
+  auto const of_two = [](Ref join) { return DIM("First", 3) + DIM("Second", 3) == DIM(join, 3); };
+  auto const few_of_two = [&](Ref join) { return DIM(join, 3) <= 32 && of_two(join); };
+  auto const few_of_three = [](Ref join) {
+    return DIM(join, 3) <= 32 && DIM("First", 3) + DIM("Second", 3) + DIM("Third", 3) == DIM(join, 3);
+  };
+  auto const pieces = [](char const* name) {
+    return Op(name, "Axis", TYPICAL_SLICE("First", "I"), TYPICAL_SLICE("Second", "I"));
+  };
+  Tree const first_join = LET("First", OpV("Concat", "Axis1")),
+             second_join = LET("Second", OpV("Concat", "Axis2"));
+  Tree const first_input = LET("First", Op("*Input", "insel", "orig", "eff"));
+  Tree const second_input = LET("Second", Op("*Input", "insel2", "orig2", "eff2"));
+
+  split(2008, Op("Concat", "Axis", first_join, second_join), 1, TILE_HEIGHT, {"First", "Second"},
+        few_of_two("*"));
+
+  // Of a resized image; in columns too, where a band is still large.
   rule(2008, Op("Concat", "Axis", LET("First", Op("ResizeBilinear_slice", "In", "H", "W")), "Second"),
-       DIM("First", 3) + DIM("Second", 3) == DIM("*", 3) && DIM("*", 1) > TILE_HEIGHT && exceeds_vtcm("*", 1),
-       AUTOSPLIT(1, "I", TILE_HEIGHT,
-                 Op("Concat.h", "Axis", CHANGEDIM_SLICE("First", "I"), CHANGEDIM_SLICE("Second", "I"))));
-  split(2009, Op("Concat.h", "Axis", two), 2, 32, {"First", "Second"}, exceeds_vtcm("*", 3));
+       of_two("*") && DIM("*", 1) > TILE_HEIGHT && exceeds_vtcm(1),
+       AUTOSPLIT(1, "I", TILE_HEIGHT, pieces("Concat.h")));
+  rule(2009, Op("Concat.h", "Axis", two), of_two("*") && DIM("*", 2) > 32 && exceeds_vtcm(3),
+       AUTOSPLIT(2, "I", 32, pieces("Concat")));
+  rule(2010, Op("Concat.h", "Axis", two), ALWAYS, Op("Concat", "Axis", two));
+
   split(2008, Op("Concat", "Axis", three), 1, TILE_HEIGHT, {"First", "Second", "Third"},
-        few_channels("*", Ref("First"), Ref("Second"), Ref("Third")) && exceeds_vtcm("*", 1));
-  split(2008, Op("Concat", "Axis", graph_input, second), 1, TILE_HEIGHT, {"First", "Second"}, two_add_up);
+        few_of_three("*") && PRED(more_elements_than_vtcm, "*"));
+  split(2008, Op("Concat", "Axis", first_input, second_join), 1, TILE_HEIGHT, {"First", "Second"},
+        few_of_two("*"));
 
-  Tree const inputs =
-      LET("Join", Op("Concat", "Axis", graph_input, LET("Second", Op("*Input", "insel2", "orig2", "eff2"))));
-  rule(2000, Op("SpaceToDepth", inputs, "Block"), few_channels("Join", Ref("First"), Ref("Second")),
-       Op("SpaceToDepth", like("Join", Op("Concat_s2d", "Axis", two)), "Block"));
+  // Of two graph inputs, on their way into the depth.
+  rule(2000, Op("SpaceToDepth", LET("Join", Op("Concat", "Axis", first_input, second_input)), "Block"),
+       few_of_two("Join"), Op("SpaceToDepth", like("Join", Op("Concat_s2d", "Axis", two)), "Block"));
   split(2008, Op("Concat_s2d", "Axis", two), 1, TILE_HEIGHT, {"First", "Second"});
+  rule(2009, Op("Concat_s2d", "Axis", two), ALWAYS, Op("Concat", "Axis", two));
 
+  // Of three, into a graph output.
   rule(2006, Op("*Output", LET("Join", Op("Concat", "Axis", three)), "Sel"),
-       few_channels("Join", Ref("First"), Ref("Second"), Ref("Third")) && DIM("Join", 1) > TILE_HEIGHT,
+       few_of_three("Join") && DIM("Join", 1) > TILE_HEIGHT,
        Op("*Output", like("Join", Op("Concat_out", "Axis", three)), "Sel"));
   split(2007, Op("Concat_out", "Axis", three), 1, TILE_HEIGHT, {"First", "Second", "Third"});
-
-  rule(2010, Op("Concat.h", "Axis", two), ALWAYS, Op("Concat", "Axis", two));
-  rule(2009, Op("Concat_s2d", "Axis", two), ALWAYS, Op("Concat", "Axis", two));
   rule(2008, Op("Concat_out", "Axis", three), ALWAYS, Op("Concat", "Axis", three));
+}
+
+}  // namespace
+
+void concat_rules() {
+  fewer_joins();
+  moves_through_joins();
+  windows();
+  bands();
 }
 
 }  // namespace rules

@@ -1,8 +1,10 @@
 // Parts of images, and images with padding around them. The rules bring all such ops into one form,
 // "SlicePad_shape", and chains of them into one op.
+#include "include/rule_families.h"
 #include "include/rule_shapes.h"
 #include "internal_includes/window.h"
 
+// A size of 0 stands for all the rest.
 template <class T> int slice_shape_impl(T& out, T const& in, Shape4 const& start, Shape4 const& size) {
   values const from = in;
   coords extents = size.dims;
@@ -23,9 +25,8 @@ int slicepad_shape_impl(T& out, T const& in, Shape4 const& before, Shape4 const&
 }
 
 int gen_pad_impl(Tensor& out, Shape4 const&, Tensor const& pad) {
-  uint32_t code = pad_code(out, pad);
-  void* one = &code;
-  return copy(view_of(out), kernels::flat(&one, view_of(out).order.bytes, {1, 1, 1, 1})), 0;
+  fill(view_of(out), pad_code(out, pad));
+  return 0;
 }
 
 void slice_and_pad_ops() {
@@ -40,80 +41,108 @@ void slice_and_pad_ops() {
 
 namespace rules {
 
-// The same test on all four axes.
-template <class F> static Cond on_every_axis(F test) { return test(0) && test(1) && test(2) && test(3); }
+namespace {
 
-void slice_and_pad_rules() {
-  Tree const zeros = gen_Shape(0, 0, 0, 0), zero = gen_ConstScalar_i32(ZERO_OFFSET("*"));
-  auto const sum = [](Tag a, Tag b) {
-    return gen_Shape(DIM(a, 0) + DIM(b, 0), DIM(a, 1) + DIM(b, 1), DIM(a, 2) + DIM(b, 2),
-                     DIM(a, 3) + DIM(b, 3));
-  };
+Tree zero_code() { return gen_ConstScalar_i32(ZERO_OFFSET("*")); }
 
-  // Another encoding is made afterwards.
-  for (Tree const& op : {Op("SlicePad_shape", "In", "Before", "Start", "Out", "Value"),
+Tree sum(Ref a, Ref b) {
+  auto const along = [&](int axis) { return DIM(a, axis) + DIM(b, axis); };
+  return gen_Shape(along(0), along(1), along(2), along(3));
+}
+
+// Another encoding is made afterwards.
+void requantize_apart() {
+  for (Tree const& op : {Op("SlicePad_shape", "In", "Before", "Start", "Size", "Value"),
                          Op("Slice_shape", "In", "Start", "Size"), Op("Pad_shape", "In", "Before", "Size"),
                          Op("Pad_value", "In", "Paddings", "Value")})
     rule(2000, op, has_codes("In") && has_codes("*") && requantize_needed("*"),
          Op("Requantize", typed("In", op)));
+  fixed_encoding({"SlicePad_shape", "Pad_shape", "Pad_value", "GenPad"});  // a pad value is a code
+}
 
-  // Slices of slices, pads of pads.
+// Slices of slices, pads of pads.
+void merge_alike() {
   rule(2016, Op("Slice_shape", Op("Slice_shape", "In", "Start", "Size"), "Start2", "Size2"), ALWAYS,
        Op("Slice_shape", "In", split_merge_start("Start", "Start2"), "Size2"));
+  Tree const with_zeros =
+      Op("Pad_shape", "In", before_pad_shape("Paddings"), shape_after_pad("In", "Paddings"));
   rule(2016, Op("Pad_shape", LET("Inner", Op("Pad_value", "In", "Paddings", "Value")), "Before", "Size"),
        CONST_INT("Value", 0) == ZERO_OFFSET("*"),
-       Op("Pad_shape",
-          like("Inner",
-               Op("Pad_shape", "In", before_pad_shape("Paddings"), shape_after_pad("In", "Paddings"))),
-          "Before", "Size"));
+       Op("Pad_shape", like("Inner", with_zeros), "Before", "Size"));
   rule(2016, Op("Pad_shape", Op("Pad_shape", "In", "Before", "Size"), "Before2", "Size2"), ALWAYS,
        Op("Pad_shape", "In", sum("Before", "Before2"), "Size2"));
+}
 
-  // A slice of a padded image, and the other way round.
+// A slice of a padded image, and the other way round.
+void merge_slice_and_pad() {
   rule(2017, Op("Slice_shape", Op("Pad_shape", "In", "Before", "Padded"), "Start", "Size"), ALWAYS,
-       Op("SlicePad_shape", "In", "Before", "Start", "Size", zero));
+       Op("SlicePad_shape", "In", "Before", "Start", "Size", zero_code()));
   rule(2017, Op("Slice_shape", Op("Pad_shape", "In", "Before", "Padded", "Value"), "Start", "Size"), ALWAYS,
        Op("SlicePad_shape", "In", "Before", "Start", "Size", "Value"));
   rule(2017, Op("Slice_shape", Op("Pad_value", "In", "Paddings", "Value"), "Start", "Size"), ALWAYS,
        Op("SlicePad_shape", "In", before_pad_shape("Paddings"), "Start", "Size", "Value"));
-  Cond const nothing_cut_off = on_every_axis([](int i) {  // where there is padding
-    auto const padded = [=](int side) -> Cond {
-      return
-          [=, paddings = Ref("Paddings")](Context c) { return c.const_element(paddings(c), side, i) != 0.0; };
+
+  // The one op pads first: what the slice has cut off would show in the place of the padding.
+  Cond const cut_only_where_not_padded = on_every_axis([](int axis) {
+    auto const unpadded = [axis](int side) {
+      return PRED([=](Context c, OpRef x) { return c.const_element(x, side, axis) == 0.0; }, "Paddings");
     };
-    return (!padded(0) || DIM("Start", i) == 0) &&
-           (!padded(1) || DIM("Start", i) + DIM("Slice", i) == DIM("In", i));
+    return (unpadded(0) || DIM("Start", axis) == 0) &&
+           (unpadded(1) || DIM("Start", axis) + DIM("Slice", axis) == DIM("In", axis));
   });
   rule(2017, Op("Pad_value", LET("Slice", Op("Slice_shape", "In", "Start", "Size")), "Paddings", "Value"),
-       nothing_cut_off,
+       cut_only_where_not_padded,
        Op("SlicePad_shape", "In", before_pad_shape("Paddings"), "Start", shape_after_pad("Slice", "Paddings"),
           "Value"));
+}
 
-  // All others.
+// Slices and pads that stand alone.
+void into_one_form() {
+  Tree const zeros = gen_Shape(0, 0, 0, 0);
   rule(2018, Op("Slice_shape", "In", "Start", "Size"), ALWAYS,
-       Op("SlicePad_shape", "In", zeros, "Start", "Size", zero));
+       Op("SlicePad_shape", "In", zeros, "Start", "Size", zero_code()));
   rule(2018, Op("Pad_shape", "In", "Before", "Size"), ALWAYS,
-       Op("SlicePad_shape", "In", "Before", zeros, "Size", zero));
+       Op("SlicePad_shape", "In", "Before", zeros, "Size", zero_code()));
   rule(2018, Op("Pad_value", "In", "Paddings", "Value"), ALWAYS,
        Op("SlicePad_shape", "In", before_pad_shape("Paddings"), zeros, shape_after_pad("In", "Paddings"),
           "Value"));
+}
 
-  // A window of a window.
+// A window of a window; the tags of the outer one end in 2.
+void merge_windows() {
   auto const twice = [](Tree const& in) {
     return Op("SlicePad_shape", Op("SlicePad_shape", in, "Before", "Start", "Size", "Value"), "Before2",
               "Start2", "Size2", "Value2");
   };
-  rule(2019, twice("In"), on_every_axis([](int i) {
-         return DIM("Before2", i) == 0 && DIM("Size", i) >= DIM("Start2", i) + DIM("Size2", i);
-       }),
+  Cond const outer_only_cuts = on_every_axis([](int axis) {
+    return DIM("Before2", axis) == 0 && DIM("Size", axis) >= DIM("Start2", axis) + DIM("Size2", axis);
+  });
+  rule(2019, twice("In"), outer_only_cuts,
        Op("SlicePad_shape", "In", "Before", sum("Start", "Start2"), "Size2", "Value"));
-  rule(2019, twice(LET("In", Op("*Input", "insel", "orig", "eff"))), on_every_axis([](int i) {
-         Cond const begins = DIM("Before2", i) == 0 || DIM("Start", i) == 0;
-         Cond const ends = DIM("Start2", i) + DIM("Size2", i) <= DIM("Before2", i) + DIM("Size", i) ||
-                           DIM("Start", i) + DIM("Size", i) == DIM("In", i);
-         return DIM("Before", i) == 0 && begins && ends;
-       }),
+
+  // The outer one may pad too, on those sides where the inner one has cut nothing off.
+  Cond const same_value =
+      Ref("Value") == Ref("Value2") || CONST_FLOAT("Value", 0) == CONST_FLOAT("Value2", 0);
+  Cond const inner_only_cuts = on_every_axis([&](int axis) {
+    Size const end = DIM("Start", axis) + DIM("Size", axis);
+    Cond const outer_pads_behind =
+        DIM("Start2", axis) + DIM("Size2", axis) > DIM("Before2", axis) + DIM("Size", axis);
+    return DIM("Before", axis) == 0 && (end <= DIM("In", axis) || same_value) &&
+           (DIM("Before2", axis) == 0 || DIM("Start", axis) == 0) &&
+           (!outer_pads_behind || end == DIM("In", axis));
+  });
+  rule(2019, twice(LET("In", Op("*Input", "insel", "orig", "eff"))), inner_only_cuts,
        Op("SlicePad_shape", "In", "Before2", sum("Start", "Start2"), "Size2", "Value2"));
+}
+
+}  // namespace
+
+void slice_and_pad_rules() {
+  requantize_apart();
+  merge_alike();
+  merge_slice_and_pad();
+  into_one_form();
+  merge_windows();
 }
 
 }  // namespace rules

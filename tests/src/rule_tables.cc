@@ -4,9 +4,11 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <set>
 
 #include "include/op_registry.h"
-#include "src/optimize_passes.h"
+#include "tests/support/rewriting.h"
+#include "tests/support/silence.h"
 
 using pelk::string_tag_t;
 
@@ -53,7 +55,8 @@ class Example {
     OutputDef d = {4, one_of({QUint8, QUint8, QUInt16, Float32, Float16, Int32})};
     d.max_sizes = {one_of({1u, 2u}), one_of({1u, 8u, 40u}), one_of({1u, 8u, 40u}),
                    one_of({1u, 3u, 32u, 300u})};
-    d.zero_offset = one_of({0, 128}), d.stepsize = one_of({0.5f, 1.0f});
+    d.zero_offset = one_of({0, 128});
+    d.stepsize = one_of({0.5f, 1.0f});
     OpRef const id = graph_.new_id({});
     graph_.make_op_node(name, id, inputs, name.view().ends_with("Output") ? nullptr : &d);
     return id;
@@ -67,17 +70,19 @@ class Example {
 
 struct Findings {
   std::set<std::string> errors;
-  std::set<string_tag_t> ops;  // that the rule makes
-  bool ended = false;          // the replacement, once at least
+  std::set<std::pair<string_tag_t, size_t>> ops;  // that the rule makes, each with its number of inputs
+  bool ended = false;                             // the replacement, once at least
 };
 
 // Other errors only tell that the rule never meets such nodes.
 template <class F> bool runs(F f, Findings& found) {
   try {
-    return f(), true;
+    f();
+    return true;
   } catch (std::exception const& e) {
-    if (e.what() == std::string("match parm not found"))
-      found.errors.insert("names a tag that it does not bind");
+    std::string_view const what = e.what();
+    if (what == "match parm not found") found.errors.insert("names a tag that it does not bind");
+    if (what == "map::at:  key not found") found.errors.insert("names a split that it is not in");
     return false;
   }
 }
@@ -89,43 +94,80 @@ void try_rule(Rule const& rule, Graph& g, unsigned seed, Findings& found) {
   context.thorough = true;
   if (!context.match(rule.pattern, *g.find(root))) found.errors.insert("does not match what it describes");
   runs([&] { rule.when(context); }, found);
-  found.ended |= runs([&] { rule.replacement.build(context, *g.find(root)); }, found);
+  if (!runs([&] { rule.replacement.build(context, *g.find(root)); }, found)) return;
+  found.ended = true;
   for (auto at = g.opdefs.rbegin(); at != g.opdefs.rend() && at->first >> 32 >= first_made; ++at) {
     OpDef const& def = *at->second.def;
-    found.ops.insert(def.name);
-    if (std::count(def.inputs.begin(), def.inputs.end(), root)) found.errors.insert("keeps what it replaces");
+    if (!def.has(opdef_flag_dead)) found.ops.insert({def.name, def.inputs.size()});
+    if (std::ranges::count(def.inputs, root)) found.errors.insert("keeps what it replaces");
   }
 }
 
-void collect_ops(Tree const& pattern, std::set<string_tag_t>& all) {
-  if (!pattern.op.empty()) all.insert(pattern.op);
-  for (Tree const& t : pattern.operands()) collect_ops(t, all);
+bool matches_somewhere(Tree const& pattern, string_tag_t op, size_t inputs) {
+  size_t const listed = pattern.operands().size();
+  if (pattern.op == op && (pattern.more ? inputs >= listed : inputs == listed)) return true;
+  return std::ranges::any_of(pattern.operands(),
+                             [&](Tree const& t) { return matches_somewhere(t, op, inputs); });
 }
 
-TEST(RuleTables, MakeSense) {
-  std::vector<Rule> const& all = pelk::get_optimization_passes().rules;
-  std::map<int, std::set<string_tag_t>> rewritten;  // by priority
-  for (Rule const& rule : all) collect_ops(rule.pattern, rewritten[rule.priority]);
-  auto const known = [&](string_tag_t op, int priority) {
-    auto const later = std::find_if(rewritten.lower_bound(priority), rewritten.end(),
-                                    [&](auto const& pass) { return pass.second.contains(op); });
-    return op.view()[0] == '$' || !pelk::registered_ops(op).empty() || later != rewritten.end() ||
-           to_come.contains(op);
-  };
+bool implemented(string_tag_t op, size_t inputs) {
+  return std::ranges::any_of(pelk::registered_ops(op), [&](pelk::op_reg_parms const& row) {
+    if (!row.signature) return true;
+    size_t const listed = row.signature->count(pelk::Role::in);
+    return row.signature->count(pelk::Role::more_in) ? inputs >= listed : inputs == listed;
+  });
+}
 
-  std::unique_ptr<Graph> g;
+// One line for each error.
+std::string errors_in(std::vector<Rule> const& all) {
+  auto const taken = [&](string_tag_t op, size_t inputs, int priority) {
+    auto const rewrites = [&](Rule const& rule) {
+      return rule.priority >= priority && matches_somewhere(rule.pattern, op, inputs);
+    };
+    return op.view().starts_with('$') || to_come.contains(op) || implemented(op, inputs) ||
+           std::ranges::any_of(all, rewrites);
+  };
+  test::Silence const no_complaints;  // about examples that make no sense
+  std::string errors;
   for (Rule const& rule : all) {
-    if (!g || g->opdefs.size() > 100'000) g = std::make_unique<Graph>(1);
+    Graph g(1);
     Findings found;
     for (unsigned seed = 0; seed < 50 || (seed < 2000 && !found.ended); ++seed)
-      try_rule(rule, *g, seed, found);
-    if (!found.ended) found.errors.insert("never makes anything");
-    for (string_tag_t const op : found.ops)
-      if (!known(op, rule.priority))
-        found.errors.insert("makes " + std::string(op.view()) + ", which nothing implements or rewrites");
+      try_rule(rule, g, seed, found);
+    if (!found.ended && found.errors.empty()) found.errors.insert("never makes anything");
+    for (auto const& [op, inputs] : found.ops)
+      if (!taken(op, inputs, rule.priority))
+        found.errors.insert("makes " + std::string(op.view()) + " with " + std::to_string(inputs) +
+                            " inputs, which nothing implements or rewrites");
     for (std::string const& error : found.errors)
-      ADD_FAILURE() << "a rule for " << rule.pattern.op.view() << " at " << rule.priority << " " << error;
+      errors +=
+          std::string(rule.pattern.op.view()) + " at " + std::to_string(rule.priority) + " " + error + "\n";
   }
+  return errors;
+}
+
+TEST(RuleTables, MakeSense) { EXPECT_EQ(errors_in(pelk::get_optimization_passes().rules), ""); }
+
+void typing_errors() {
+  Cond const never = DIM("In", 0) > 100;
+  rule(1, Op("A", "In"), never && DIM("Inn", 0) == 1, "In");
+  rule(2, Op("A", "In"), ALWAYS, SELECT(never, "Inn", "In"));
+  rule(3, Op("A", "In"), ALWAYS, gen_Shape(IF(never, DIM("Inn", 0), 1), 1, 1, 1));
+  rule(4, Op("A", "In"), ALWAYS, AUTOSPLIT(1, "I", 8, gen_Shape(START("J"), 1, 1, 1)));
+  rule(5, Op("A", "In"), ALWAYS, Op("A", "*"));
+  rule(6, Op("B", "In"), ALWAYS, Op("A", "In"));  // too late
+  rule(7, Op("B", "In"), ALWAYS, Op("Slice_shape", "In", "In"));
+}
+
+TEST(RuleTables, TypingErrorsAreFound) {
+  EXPECT_EQ(errors_in(test::Rewriting(typing_errors).passes.rules),
+            "k::A at 1 names a tag that it does not bind\n"
+            "k::A at 2 names a tag that it does not bind\n"
+            "k::A at 3 names a tag that it does not bind\n"
+            "k::A at 4 names a split that it is not in\n"
+            "k::A at 5 keeps what it replaces\n"
+            "k::B at 6 makes k::A with 1 inputs, which nothing implements or rewrites\n"
+            "k::B at 7 makes k::Slice_shape with 2 inputs, which nothing implements or rewrites\n");
 }
 
 }  // namespace

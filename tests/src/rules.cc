@@ -1,6 +1,7 @@
 // What rules of many families make of small graphs.
 #include <gtest/gtest.h>
 
+#include "include/op_units.h"
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
 #include "tests/support/rewriting.h"
@@ -27,8 +28,9 @@ void families() {
   rule(2000, Op("Sorted", "X"), ALWAYS, OUT(1, 2, Op("ToySort", "X", "X")));
 
   Trees const conv = list("Activations", "Weights", "Stride");
-  Tree const rows = AUTOSPLIT_SLICE("Activations", conv_split_start_valid("I", "Stride"),
-                                    conv_split_size_valid("I", "Activations", "Weights", "Stride"));
+  Tree const rows =
+      AUTOSPLIT_SLICE("Activations", conv_split_start_valid("I", "Activations", "Weights", "Stride"),
+                      conv_split_size_valid("I", "Activations", "Weights", "Stride"));
   for (std::string const name : {"Conv_valid", "Conv_valid_relu"}) {
     split(2003, Op(name, conv), 0, 1, {"Activations"});
     split(2008, Op(name, conv), 1, TILE_HEIGHT, {{"Activations", rows}});
@@ -41,9 +43,8 @@ void families() {
                  Op("Pad_shape", "Activations", conv_same_before("Activations", "Weights", "Stride"), same)),
           "Weights", "Stride"));
 
-  Moves const into = {"flat_to_vtcm", "flat_from_vtcm", false};
-  pull_in(4010, {Op("ToyAdd", "A", "B"), {"A", "B"}, "ToyAdd", ALWAYS, into, into});
-  push_out(4010, {Op("ToyNegate", "In"), {"In"}, "ToyNegate.tcm", ALWAYS, into, into});
+  pull_in(4010, {Op("ToyAdd", "A", "B"), {"A", "B"}, "ToyAdd", ALWAYS, flats, flats});
+  push_out(4010, {Op("ToyNegate", "In"), {"In"}, "ToyNegate.tcm", ALWAYS, flats, flats});
 }
 
 TEST(Rules, Families) {
@@ -100,6 +101,11 @@ TEST(Rules, Shapes) {
   made.constant<int32_t>("pads", {4, Int32, {1, 1, 2, 2}}, {1, 2, 3, 4});
   made.constant<int32_t>("paddings", {4, Int32, {1, 1, 4, 2}}, {0, 0, 1, 1, 2, 2, 0, 0});
   made.constant<float>("hw", {4, Float32, {1, 1, 1, 2}}, {3, 5});
+  made.constant<int32_t>("order", {4, Int32, {1, 1, 1, 4}}, {0, 3, 1, 2});
+  made.constant<int32_t>("block", {4, Int32, {1, 1, 1, 2}}, {2, 1});
+  made.constant<int32_t>("zeros", {4, Int32, {1, 1, 2, 2}}, {0, -1, 0, 0});
+  made.constant<int32_t>("no axes", {4, Int32, {1, 1, 1, 4}}, {0, 1, 2, 8});
+  made.leaf("five", {5, Int32, {1, 2, 3, 4, 5}});
   made.leaf("s", {4, Int32, {1, 2, 2, 1}});
   OutputDef const output = {4, QUint8, {1, 12, 12, 16}, 0, 1};
   struct {
@@ -110,21 +116,35 @@ TEST(Rules, Shapes) {
       {conv_same_before("x", "f", "s"), "[0, 0, 1, 0]"},
       {pool_same_padded_size("x", "s", "s"), "[1, 6, 6, 8]"},
       {pool_same_before("x", "s", "s"), "[0, 0, 0, 0]"},
-      {AUTOSPLIT(1, "I", 8,
-                 Op("P", conv_split_start_valid("I", "s"), conv_split_size_valid("I", "x", "f", "s"))),
+      {AUTOSPLIT(
+           1, "I", 8,
+           Op("P", conv_split_start_valid("I", "x", "f", "s"), conv_split_size_valid("I", "x", "f", "s"))),
        "Concat(1, P([0, 0, 0, 0], [1, 17, 5, 8]), P([0, 16, 0, 0], [1, 9, 5, 8]))"},
       {AUTOSPLIT(1, "I", 12, Op("P", conv_split_size_valid_dil("I", "x", "f", "s", "hw"))),
        "Concat(1, P([1, 29, 5, 8]))"},
       {AUTOSPLIT(1, "I", 12, Op("P", pool_split_size_valid("I", "x", "s", "s"))),
        "Concat(1, P([1, 24, 5, 8]))"},
       {pad_total_for_tka("x", "pads"), "[1, 9, 12, 8]"},
-      {pad_before_for_tka("pads"), "[0, 1, 3, 0]"},
+      {pad_before_for_tka("x", "pads"), "[0, 1, 3, 0]"},
       {hw_pad_before_shape("pads"), "[0, 1, 3, 0]"},
-      {hw_pad_after_shape("pads"), "[0, 2, 4, 0]"},
+      {hw_pad_after_shape("pads", "x"), "[0, 2, 4, 0]"},
       {shape_after_pad("x", "paddings"), "[1, 8, 9, 8]"},
       {before_pad_shape("paddings"), "[0, 1, 2, 0]"},
       {reshape_hw_to_4d("hw"), "[1, 3, 5, 1]"},
       {split_merge_start("x", "s"), "[2, 8, 7, 9]"},
+      {split_merge_start("five", "five"), "[2, 4, 6, 8, 10]"},
+      {shape_add_on_axis("x", "f", 2), "[1, 6, 13, 8]"},
+      {explicit_pad_for_tka("x", "pads"), "{0, 0, 1, 2, 3, 4, 0, 0}"},
+      {shape_after_transpose("x", "order"), "[1, 8, 6, 5]"},
+      {shape_after_spaceToBatch("x", "block"), "[2, 3, 5, 8]"},
+      {shape_after_spaceToBatch("x", "zeros"), "[0, 0, 0, 8]"},
+      {shape_after_spaceToBatch_w_pad("x", "block", "pads"), "[2, 4, 12, 8]"},
+      {shape_after_depthToSpace("x", "block"), "[1, 12, 5, 4]"},
+      {AUTOSPLIT(2, "I", 8, Op("P", simple_split_start("I", "x"), simple_split_size("I", "x"))),
+       "Concat(2, P([0, 0, 0, 0], [1, 6, 8, 8]), P([0, 0, 8, 0], [1, 6, 4, 8]))"},
+      {gen_Shape(IF(any_pad_positive("pads"), 1, 0), IF(any_pad_positive("zeros"), 1, 0),
+                 IF(any_pad_positive("x"), 1, 0), IF(OPTION(&optim_config::disable_wide_croutons), 1, 0)),
+       "[1, 0, 0, 1]"},
       {gen_ShapeOf("x"), "[1, 6, 5, 8]"},
       {gen_Shape(DIM("x", 4), DIM("x", 7), DIM("x", 8), DIM("x", -1)), "[0, 0, 0, 0]"},
       {gen_Shape(ROUNDUP(37, 32), ROUNDUP(10, 6), ROUNDUP(10, 0), ROUNDUP(64, 32)), "[64, 12, 0, 64]"},
@@ -136,10 +156,117 @@ TEST(Rules, Shapes) {
       {gen_ConstArr_f32(1 / FLOAT(CONST_INT("pads", 1)), DIM("s", 1)), "{0.5, 0.5}"},
   };
   for (auto const& c : cases) EXPECT_EQ(made(c.tree, output), c.result);
-  EXPECT_THROW(made(pad_before_for_tka("x"), output), std::range_error);
-  EXPECT_THROW(made(shape_after_pad("x", "pads"), output), std::range_error);  // too few of them
-  EXPECT_THROW(made(Op("P", INPUT("x", 0)), output), std::range_error);
-  EXPECT_THROW(made(AUTOSPLIT(1, "I", 0, "x"), output), std::range_error);
+
+  for (Tree const& refused :
+       {pad_before_for_tka("x", "x"), shape_after_pad("x", "pads"), hw_pad_before_shape("s"),
+        shape_after_transpose("x", "no axes"), shape_after_transpose("x", "block"),
+        AUTOSPLIT(1, "I", 4, conv_split_size_valid_dil("I", "x", "f", "s", "x")), Op("P", INPUT("x", 0)),
+        AUTOSPLIT(1, "I", 0, "x"), AUTOSPLIT(1, "I", -1, "x"), AUTOSPLIT(8, "I", 1, "x"),
+        OP_ITER("x", "I", -1, 1, "x")})
+    EXPECT_THROW(made(refused, output), std::range_error);
+  EXPECT_THROW(made(TYPICAL_SLICE("x", "I"), output), std::out_of_range);
+}
+
+TEST(Rules, Splits) {
+  test::Rewriting made;
+  made.leaf("x", {4, QUint8, {1, 6, 5, 8}, 0, 1});
+  made.leaf("matrix", {2, QUint8, {3, 4}, 0, 1});
+  std::pair<Tree, char const*> const cases[] = {
+      {AUTOSPLIT(3, "I", 4, "x"), "Concat(3)"},
+      // A slice ends with its operand, which may not even have the axis.
+      {AUTOSPLIT(1, "I", 4, TYPICAL_SLICE("x", "I")),
+       "Concat(1, Slice_shape(x, [0, 0, 0, 0], [1, 4, 5, 8]), Slice_shape(x, [0, 4, 0, 0], [1, 2, 5, 8]))"},
+      {AUTOSPLIT(2, "I", 4, TYPICAL_SLICE("matrix", "I")), "Concat(2, Slice_shape(matrix, [0, 0], [3, 4]))"},
+      {AUTOSPLIT(2, "I", 4, CHANGEDIM_SLICE("x", "I", 3)),
+       "Concat(2, Slice_shape(x, [0, 0, 0, 0], [1, 6, 5, 2]))"},
+      // A tag is that of the outer split again when the inner one is done.
+      {AUTOSPLIT(
+           1, "I", 4,
+           Op("P", AUTOSPLIT(2, "I", 1, gen_ConstScalar_i32(START("I"))), gen_ConstScalar_i32(START("I")))),
+       "Concat(1, P(Concat(2, 0, 1), 0), P(Concat(2, 0, 1), 4))"},
+      {OP_ITER(Op("P", "x"), "I", 2, 4, gen_ConstScalar_i32(START("I"))), "P(x, 2, 3)"},
+  };
+  for (auto const& [tree, result] : cases) EXPECT_EQ(made(tree, {4, QUint8, {1, 7, 2, 0}, 0, 1}), result);
+}
+
+TEST(Rules, OutputsOfWhatIsMade) {
+  test::Rewriting made;
+  made.leaf("x", {3, QUInt16, {6, 5, 8}, 7, 0.25f});
+  std::pair<Tree, OutputDef> const cases[] = {
+      {Op("P"), image},
+      {like("x", Op("P")), {3, QUInt16, {6, 5, 8}, 7, 0.25f}},
+      {shaped("x", Op("P")), {3, QUint8, {6, 5, 8}, 0, 1}},
+      {typed("x", Op("P")), {4, QUInt16, {1, 20, 8, 32}, 7, 0.25f}},
+      {shaped("x", encoded(QInt32, 0 - ZERO_OFFSET("x"), STEPSIZE("x") * 2, Op("P"))),
+       {3, QInt32, {6, 5, 8}, -7, 0.5f}},
+      {ResizeDim(2, DIM("x", 1), Op("P")), {4, QUint8, {1, 20, 5, 32}, 0, 1}},
+      {ResizeDim(8, 1, ResizeDim(1, -1, Op("P"))), image},
+      {WITH_MULTI_OUT(3, Op("P")), {0, Multi, {}, 3, 1}},
+  };
+  for (int i = 0; auto const& [tree, output] : cases) {
+    made(tree, image);
+    EXPECT_TRUE(pelk::compare_eq(made.graph->find(made.result)->output, output)) << i++;
+  }
+}
+
+OpRef scaled(Replacement& r, OpDef const& as, OpRef x, OpRef other, float step, int factor) {
+  return r.gen_node("Scaled", {x, other, r.graph.gen_Const_scalar_float(as, step * float(factor))}, as);
+}
+QuickShape place(Replacement& r, OpDef const& as, Split_Context piece, OpRef x) {
+  return {3, {uint32_t(piece.start), as.output.max_sizes[1], r.outdef(x).max_sizes[3]}};
+}
+void own_functions() {
+  auto const is_fine = [](Context c, OpRef x) { return c.outdef(x).stepsize < 1; };
+  rule(1, Op("A", "X"), PRED(is_fine, "X"), CALL(scaled, "X", Op("B", "X"), STEPSIZE("X"), 6));
+  rule(1, Op("C", "X"), ALWAYS, AUTOSPLIT(1, "I", 16, SPLIT_CALL(place, "I", "X")));
+}
+
+TEST(Rules, CallFunctions) {
+  test::Rewriting rewritten(own_functions);
+  rewritten.leaf("x", image);
+  rewritten.leaf("fine", finer);
+  EXPECT_EQ(rewritten(Op("A", "x"), image), "A(x)");
+  EXPECT_EQ(rewritten(Op("A", "fine"), image), "Scaled(fine, B(fine), 3)");
+  EXPECT_EQ(rewritten(Op("C", "x"), image), "Concat(1, [0, 16, 32], [16, 4, 32])");
+}
+
+TEST(Rules, OfTheCore) {
+  test::Rewriting rewritten(core_rules);
+  rewritten.leaf("x", {4, QUInt16, {1, 20, 8, 32}, 7, 0.25f});
+  rewritten.leaf("bias", {4, QUint8, {1, 1, 1, 32}});
+  rewritten.leaf("rank 3", {3, QUint8, {1, 1, 1, 32}});
+  rewritten.leaf("several", {0, Multi, {}, 2});
+  std::pair<Tree, char const*> const cases[] = {
+      {Op("Add", "x", "bias"), "BiasAdd(x, bias)"}, {Op("Add", "bias", "x"), "BiasAdd(x, bias)"},
+      {Op("Add", "x", "rank 3"), "Add(x, rank 3)"}, {Op("#ConstZeroOffsetOf", "x"), "7"},
+      {Op("#ConstZeroOffsetOf", "several"), "0"},   {Op("#ConstZeroRankOf", "x"), "4"},
+      {Op("#ConstStepsizeOf", "x"), "0.25"},        {Op("#ConstDTypeOf", "x"), "2"},
+  };
+  for (auto const& [tree, result] : cases) EXPECT_EQ(rewritten(tree, image), result);
+}
+
+void moved_codes() {
+  rule(1, OpV("Reshape"), producer_requant_differs("*"), fold_requant_into_producer);
+  fixed_encoding({"WithTable"});
+}
+
+TEST(Rules, ProducersMakeTheEncoding) {
+  test::Rewriting rewritten(moved_codes);
+  rewritten.leaf("x", image);
+  auto const step_of_input = [&] {
+    Replacement const r(*rewritten.graph);
+    return r.outdef(r.input(rewritten.result, 0)).stepsize;
+  };
+  auto const of = [](char const* producer) { return Op("Reshape", like("x", Op(producer, "x"))); };
+  EXPECT_EQ(rewritten(of("Sum"), finer), "Reshape(Sum(x))");
+  EXPECT_EQ(step_of_input(), 0.5f);
+  EXPECT_EQ(rewritten(of("WithTable"), finer), "Reshape(Requantize(WithTable(x)))");
+  EXPECT_EQ(step_of_input(), 0.5f);
+  EXPECT_EQ(rewritten(of("TKA_Cast"), finer), "Reshape(TKA_Cast(x))");
+  EXPECT_EQ(step_of_input(), 1);
+  EXPECT_EQ(rewritten(of("Sum"), {4, QUint8, image.max_sizes, 0, NAN}), "Reshape(Sum(x))");  // once
+  EXPECT_TRUE(std::isnan(step_of_input()));
+  EXPECT_EQ(rewritten(Op("Reshape"), finer), "Reshape");
 }
 
 TEST(Rules, ElementsOfConstants) {
@@ -189,6 +316,8 @@ void ties() {
   rule(1, Op("A", "x"), ALWAYS, "*");  // declines
   rule(1, Op("A", "x"), DIM("x", 0) == 2, Op("Never", "x"));
   rule(1, Op("B", "x"), ALWAYS, Op("Clamped", "x"), when_fold_relu);
+  rule(1, Op("C", "x"), ALWAYS, Op("Short", "x"), when_short_conv);
+  rule(1, Op("C", "x"), ALWAYS, Op("Relaxed", "x"), when_relaxed_precision);
   rule(2, Op("Second", "x"), ALWAYS, Op("Third", "x"));
   rule(0, Op("Third", "x"), ALWAYS, Op("Too early", "x"));
 }
@@ -200,6 +329,11 @@ TEST(Rules, LastEnteredIsTriedFirst) {
   EXPECT_EQ(rewritten(Op("B", "x"), image), "Clamped(x)");
   rewritten.options.fold_relu_flag = false;
   EXPECT_EQ(rewritten(Op("B", "x"), image), "B(x)");
+  EXPECT_EQ(rewritten(Op("C", "x"), image), "Short(x)");
+  rewritten.options.kro_short_conv_flag = false;
+  EXPECT_EQ(rewritten(Op("C", "x"), image), "C(x)");
+  rewritten.options.relaxed_precision_flag = true;
+  EXPECT_EQ(rewritten(Op("C", "x"), image), "Relaxed(x)");
   rewritten.options.tile_height = 0;
   EXPECT_EQ(rewritten(gen_Shape(TILE_HEIGHT, 0, 0, 0), image), "[8, 0, 0, 0]");
 }
@@ -229,6 +363,64 @@ TEST(Rules, AskForCleanUps) {
   }
 }
 
+// A mark goes along a chain, from node to node or over one in between.
+int looks = 0;
+void marks() {
+  Cond const counted = [](Context) { return ++looks > 0; };
+  rule(1, Op("Link", Op("Marked", "x")), ALWAYS, Op("Marked", Op("Done", "x")));
+  rule(1, Op("Link", Op("Between", Op("Marked", "x"))), ALWAYS, Op("Marked", Op("Done", "x")));
+  rule(1, Op("Link", "x"), counted, "*");
+}
+
+TEST(Rules, FollowAChainAgainstItsIdsInLinearTime) {
+  constexpr uint64_t n = 3000;
+  Graph g(1);
+  g.make_op_node(pelk::make_opname("x"), {n + 2}, {}, &image);
+  g.make_op_node(pelk::make_opname("Marked"), {n + 1}, {{n + 2}}, &image);
+  for (uint64_t id = n; id > 0; --id)
+    g.make_op_node(pelk::make_opname(id % 3 == 0 ? "Between" : "Link"), {id}, {{id + 1}}, &image);
+  OpRef const sink = {n + 3};
+  g.make_op_node(pelk::make_opname("Sink"), sink, {{1}}, nullptr);
+  looks = 0;
+  ASSERT_EQ(pelk::rewrite(g, test::Rewriting(marks).passes), 0);
+  EXPECT_EQ(g.find(g.find(sink)->inputs[0])->name, "k::Marked");
+  EXPECT_EQ(g.opdefs.size(), 3 + n * 2 / 3);
+  EXPECT_LT(looks, 20 * n);
+}
+
+// One output of several is replaced; the op goes with the last one that is read.
+void outputs() {
+  Tree const first = Op("$Out", LET("Both", Op("Two", "x")), "Selector");
+  rule(1, first, DIM("Selector", 3) == 0 && N_OUTPUTS("*") == 2, Op("Of", OUTPUT("Both", 1)));
+  rule(2, first, ALWAYS, "x");
+}
+
+TEST(Rules, OpsWithSeveralOutputs) {
+  Graph g(1);
+  InputDef const x = {1, 0}, first = {2, 0};
+  OutputDef const two[] = {image, image};
+  ASSERT_EQ(g.append_node("x", 1, {}, {&image, 1}), 0);
+  ASSERT_EQ(g.append_node("Two", 2, {&x, 1}, two), 0);
+  ASSERT_EQ(g.append_node("Sink", 3, {&first, 1}, {}), 0);
+  ASSERT_EQ(pelk::rewrite(g, test::Rewriting(outputs).only(1).passes), 0);
+  EXPECT_EQ(test::text(g, {3}), "Sink(Of($Out(Two(x), [0, 0, 2, 1])))");
+  ASSERT_EQ(pelk::rewrite(g, test::Rewriting(outputs).passes), 0);
+  EXPECT_EQ(test::text(g, {3}), "Sink(Of(x))");
+  EXPECT_EQ(g.num_consumers_of({1}), 1u);
+}
+
+TEST(Rules, AFailedCleanUpEndsThePasses) {
+  asked_for = cleanup_after;
+  Graph g(1);
+  g.make_op_node(pelk::make_opname("Twins"), {1}, {{7}}, &image);  // of a node that never comes
+  g.make_op_node(pelk::make_opname("Sink"), {2}, {{1}}, nullptr);
+  std::string const said =
+      test::printed_by([&] { EXPECT_EQ(pelk::rewrite(g, test::Rewriting(twins).passes), 17); });
+  EXPECT_TRUE(said.ends_with("tarsine/src/graph:1007:Prepare failed during optimization with err:-1\n"))
+      << said;
+  EXPECT_EQ(g.state(), Graph::unprepared);
+}
+
 // Whatever the graph, rewriting comes to an end.
 void endless() {
   rule(1, Op("Loop", "x"), ALWAYS, Op("Loop", "x"));
@@ -250,11 +442,10 @@ void silent_ops() {
 }
 
 TEST(Rules, OpsWithoutOutput) {
-  void (*const tables[])() = {silent_ops};
   Graph g(1);
   g.make_op_node(pelk::make_opname("x"), {1}, {}, &image);
   g.make_op_node(pelk::make_opname("Sink"), {2}, {{1}, {1}, {1}}, nullptr);
-  ASSERT_EQ(pelk::rewrite(g, pelk::OptimizationPasses(tables)), 0);
+  ASSERT_EQ(pelk::rewrite(g, test::Rewriting(silent_ops).passes), 0);
   std::string left;
   for (auto const& [id, entry] : g.opdefs) left += test::text(g, {id}) + " ";
   EXPECT_EQ(left, "x One(x) One(x) One(x) ");
@@ -262,22 +453,52 @@ TEST(Rules, OpsWithoutOutput) {
 }
 
 TEST(Rules, RefusePatternsThatMakeNoSense) {
-  static Tree pattern = "x";
-  auto const refused = [](Tree t) {
-    pattern = t;
-    void (*const tables[])() = {[] { rule(1, pattern, ALWAYS, "x"); }};
-    EXPECT_THROW(pelk::OptimizationPasses{tables}, std::exception) << t.op.c_str();
-  };
-  refused("x");
-  refused(Op("$Const"));
-  refused(Op("Over itself", "*"));
-  refused(LET("Root", Op("A", "x")));
-  refused(Op("Twice", LET("x", Op("A")), LET("x", Op("A"))));
-  refused(Op("Inside", LET("x", Op("A", Op("B", "x")))));
-  refused(Op("Shape", gen_Shape(1, 1, 1, 1)));
   Trees many;
   for (int i = 0; i < 80; ++i) many.push_back(Tag("x" + std::to_string(i)));
-  refused(Op("Many", many));
+  struct {
+    Tree pattern;
+    char const *error, *message;
+  } const cases[] = {
+      {"x", "bad match rule", ""},
+      {Op("$Const"), "bad match rule", ""},
+      {Op("A", gen_Shape(1, 1, 1, 1)), "bad match rule", ""},
+      {Op("A", "*"), "ref is root op?", ""},
+      {LET("Root", Op("A", "x")), "bad match rule",
+       "tarsine/src/match_op:188:LET() cannot be applied to root of pattern\n"},
+      {Op("A", LET("x", Op("B")), LET("x", Op("B"))), "bad match rule",
+       "tarsine/src/match_op:197:LET(\"x\",..) used more than once\n"},
+      {Op("A", many), "match pattern", "tarsine/src/match_op:352:pattern too large: 1 op + 80 parm > 80\n"},
+  };
+  static Tree pattern = "x";
+  for (auto const& c : cases) {
+    pattern = c.pattern;
+    std::string error;
+    auto const build = [&] {
+      try {
+        test::Rewriting const built([] { rule(1, pattern, ALWAYS, "x"); });
+      } catch (std::exception const& e) { error = e.what(); }
+    };
+    EXPECT_EQ(test::printed_by(build), c.message);
+    EXPECT_EQ(error, c.error);
+  }
+}
+
+TEST(Rules, AMisusedLetLabelsNothing) {
+  auto const misuse = [] {
+    EXPECT_EQ(LET("", Op("A")).tag, "");
+    EXPECT_EQ(LET("b", LET("a", Op("A"))).tag, "a");
+    EXPECT_EQ(LET("x", Op("A", Op("B", "x"))).tag, "");
+  };
+  EXPECT_EQ(test::printed_by(misuse),
+            "tarsine/src/match_op:79:LET tag can't be empty string\n"
+            "tarsine/src/match_op:84:LET(\"b\",...) applied to LET(\"a\",...)\n"
+            "tarsine/src/match_op:88:LET(\"x\",...) can't be applied to Op containing \"x\"\n");
+}
+
+TEST(Rules, AFailedBuildLeavesNothingBehind) {
+  auto const misspelt = [] { split(1, Op("A", "In"), 1, 8, {"Inn"}); };
+  EXPECT_THROW(test::Rewriting({ties, misspelt}), std::invalid_argument);
+  EXPECT_EQ(test::Rewriting(silent_ops).passes.rules.size(), 1u);
 }
 
 }  // namespace

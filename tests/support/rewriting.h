@@ -4,6 +4,8 @@
 //   r.leaf("x", {4, DType::QUint8, {1, 20, 8, 32}, 0, 1});
 //   EXPECT_EQ(r(Op("Add", "x", gen_ConstScalar_i32(3)), image), "BiasAdd(x, 3)");
 #pragma once
+#include <gtest/gtest.h>
+
 #include "src/optimize_passes.h"
 
 namespace test {
@@ -41,6 +43,13 @@ inline std::string text(Graph& g, OpRef x) {
   return std::string(name) + (s.empty() ? "" : "(" + s + ")");
 }
 
+// What the library prints meanwhile.
+template <class F> std::string printed_by(F f) {
+  testing::internal::CaptureStdout();
+  f();
+  return testing::internal::GetCapturedStdout();
+}
+
 class Rewriting {
  public:
   explicit Rewriting(std::vector<void (*)()> const& tables = {}) : passes(tables) {}
@@ -64,7 +73,7 @@ class Rewriting {
   // What becomes of a tree whose root has this output.
   std::string operator()(rules::Tree const& tree, OutputDef const& output) {
     graph = std::make_unique<Graph>(1);
-    graph->vtcm.size = 8 << 20;
+    graph->vtcm.size = vtcm_size;
     graph->options = options;
     NodeMaker maker(*graph);
     uint32_t id = 0;
@@ -87,6 +96,7 @@ class Rewriting {
 
   pelk::OptimizationPasses passes;
   GraphOptions options;
+  uint32_t vtcm_size = 8 << 20;
   std::unique_ptr<Graph> graph;  // of the last tree
   OpRef result;                  // what became of its root
   GraphStatus status = 0;
