@@ -9,11 +9,12 @@
 namespace {
 
 using Numbers = std::vector<uint32_t>;
-enum Kind : uint8_t { plain = 1, early = 2, late = 4 };
+enum Kind : uint8_t { plain, early, late };
 
 Kind kind_of(Op const& op) {
   uint64_t const flags = op.get_flag_word();
-  return flags & pelk::move_early ? early : flags & pelk::move_late ? late : plain;
+  if (flags & pelk::move_early) return early;
+  return flags & pelk::move_late ? late : plain;
 }
 
 // Ops by their number in the run list, and what each of them directly waits for.
@@ -51,6 +52,7 @@ class Schedule {
       : all_(all), allocator_(allocator), range_(std::max(range, 1u)), known_(all.ops.size() * row) {
     for (Op const* const op : all.ops) {
       order_.push_back(uint32_t(order_.size()));
+      ids_.push_back(op->id());
       kinds_.push_back(kind_of(*op));
     }
   }
@@ -88,10 +90,9 @@ class Schedule {
   // so the answer for two ops stays the same wherever they are.
   bool independent(Place p, Place q) {
     auto const [a, b] = std::minmax(order_[p], order_[q]);
-    uint32_t& known = known_[a * row + b % row];
-    if (known >> 1 != b)
-      known = b << 1 | (needs(b, a) || allocator_.blocks_conflict(all_.ops[a]->id(), all_.ops[b]->id()));
-    return !(known & 1);
+    Answer& known = known_[size_t(a) * row + b % row];
+    if (known.other != b) known = {b, !needs(b, a) && !allocator_.blocks_conflict(ids_[a], ids_[b])};
+    return known.independent;
   }
 
   // How many of the next `most` ops the one at p may pass, forwards or backwards.
@@ -112,16 +113,17 @@ class Schedule {
       std::rotate(at + to, at + from, at + from + 1);
   }
 
-  void hoist_ops(int kinds) {
+  // Each op of a kind, one after the other, goes as far as it may.
+  void hoist_ops(Kind wanted) {
     for (Place p = 1; p < size(); ++p) {
-      if (!(kind(p) & kinds)) continue;
+      if (kind(p) != wanted) continue;
       Place const to = hoisted(p);
       move(p, independent(p, to - 1) ? to - 1 : to);
     }
   }
-  void sink_ops(int kinds) {
+  void sink_ops(Kind wanted) {
     for (Place p = size() - 1; p-- > 0;)
-      if (kind(p) & kinds) move(p, sunk(p));
+      if (kind(p) == wanted) move(p, sunk(p));
   }
 
   // Neighbours that can all pass each other are put in the order of the places that they could reach.
@@ -135,11 +137,11 @@ class Schedule {
     for (Reach const& r : run) order_[first++] = r.op;
     run.clear();
   }
-  void sort_sinking_runs(int kinds) {
+  void sort_sinking_runs(Kind wanted) {
     std::vector<Reach> run;
     for (Place end = size() - 1; end > 1;) {
       Place first = end;
-      for (; first > 0 && kind(first - 1) & kinds; --first) {
+      for (; first > 0 && kind(first - 1) == wanted; --first) {
         Place const reached = sunk(first - 1);
         if (reached < end - 1) break;
         run.push_back({reached, order_[first - 1]});
@@ -164,22 +166,28 @@ class Schedule {
 
   void widen_early_late_gaps();
 
+  struct Answer {
+    uint32_t other : 31;  // the higher of the two numbers; 0: none yet
+    uint32_t independent : 1;
+  };
   static constexpr uint32_t row = 128;
 
   Ops const& all_;
   fa::FancyAllocator& allocator_;
   uint32_t const range_;
-  Numbers order_;  // the ops' numbers
+  Numbers order_;              // the ops' numbers
+  std::vector<uint64_t> ids_;  // by number, as the next one
   std::vector<Kind> kinds_;
-  // Answers of independent(): a row for each op, whose fields hold the other op's number and, in bit 0,
-  // whether they keep their order. Ops as far apart as a row is long share a field, and are asked about
-  // again.
-  Numbers known_;
+  // What independent() has found out: a row for each op. Others that are as far apart as a row is long share
+  // a field, and are asked about again.
+  std::vector<Answer> known_;
 };
 
 // Puts what may stand there between an early op and a late one nearby that needs it.
 void Schedule::widen_early_late_gaps() {
-  constexpr uint32_t nearby = 6, before = 8, behind = 7, further = 8;
+  constexpr uint32_t nearby = 6;              // how far behind the early op the late one may stand
+  constexpr uint32_t before = 8, behind = 7;  // how many neighbours on each side are tried
+  constexpr uint32_t further = 8;
   std::vector<bool> handled(size()), moved(size());
   for (Place p = 0; p + 1 < size(); ++p) {
     uint32_t const op = order_[p];
