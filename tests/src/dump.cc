@@ -151,6 +151,18 @@ APPEND_NODE(0x105,"k::Output",inputs_for_105,NO_OUTPUTS);
   EXPECT_EQ(pelk::opdef_serialize(*g, file("none/a"), true), 255);
 }
 
+// An order that is out of date may name definitions that are gone.
+TEST_F(Dumps, ReplayLeavesOutWhatIsGone) {
+  test::SmallGraph g;
+  g.add_const(1, {1, 2, 3, 4});
+  g.add("Input", 2, {});
+  g.add("Output", 3, {{2, 0}}, 0);
+  ASSERT_EQ(g->order_nodes(true), 0);
+  ASSERT_EQ(g->remove_dead_code(true), 0);
+  EXPECT_EQ(pelk::opdef_serialize(*g, file("a")), 0);
+  EXPECT_EQ(text("a").find("$Const"), std::string::npos);
+}
+
 // They show a graph that can't be prepared, and change nothing about why.
 TEST_F(Dumps, OfABrokenGraph) {
   test::SmallGraph g;
@@ -189,6 +201,44 @@ runlist
 runlist
 validates
 )");
+}
+
+// The definitions before and after rewriting, and the prepared graph.
+TEST_F(Dumps, GraphsForTools) {
+  test::SmallGraph g;
+  g->options.nn_debug_graphs = true;
+  g.add("Input", 1, {});
+  g.add("Output", 2, {{1, 0}}, 0);
+  std::filesystem::path const before = std::filesystem::current_path();
+  std::filesystem::current_path(directory);
+  EXPECT_EQ(g->prepare(), 0);
+  std::filesystem::current_path(before);
+
+  std::string const all = text("serialized_nndebug_graphs.bin");
+  pelk::Deserializer d(all.data(), all.size());
+  using Words = std::vector<uint32_t>;
+  auto const next = [&](size_t n) {
+    Words words(n);
+    d.deserialize_uint32_arr(words);
+    return words;
+  };
+  EXPECT_EQ(next(4), (Words{2, 1, 0xBAADBAAD, 0}));
+  size_t const length = next(1)[0], end = d.remaining() - length;
+  EXPECT_EQ(next(1), Words{2});
+  EXPECT_EQ(d.deserialize_str(), "k::Input");
+  EXPECT_EQ(next(2), (Words{1, 0}));
+  next(3);  // the flags
+  EXPECT_EQ(next(14), (Words{0, 1, 4, 5, 1, 0, 1, 0, 1, 0, 4, 0, 0, 0}));
+  EXPECT_EQ(d.deserialize_str(), "k::Output");
+  EXPECT_EQ(next(9), (Words{2, 0, 0, 1, 0, 1, 1, 1, 0}));
+  d.skip(d.remaining() - end, false);
+  EXPECT_EQ(next(2), (Words{0xBAADBAAD, 1}));
+  d.skip(next(1)[0], false);
+  EXPECT_EQ(next(1), Words{0xBAADBAAD});
+  test::SmallGraph read(
+      graph_registry_deserialize(all.data() + all.size() - d.remaining(), d.remaining(), 1));
+  for (test::SmallGraph* const graph : {&g, &read})
+    EXPECT_EQ(graph->run({{1, 2, 3, 4}}), (test::SmallGraph::Numbers{{1, 2, 3, 4}}));
 }
 
 // What an op puts out, as real numbers.

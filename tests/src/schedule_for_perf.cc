@@ -57,6 +57,21 @@ TEST_F(PerfSchedule, WorkMovesIntoTheGap) {
   EXPECT_EQ(schedule(), (Ids{1, 5, 2, 3, 4, 6}));
 }
 
+// Behind a chain of 20 early ops, one that is free. It is hoisted twice, by one place more than the limit (0
+// counts as 1); each of the three sortings lets one of the chain, which cannot sink as far, go before it.
+TEST_F(PerfSchedule, MovesAreBounded) {
+  for (auto const& [limit, place] : {std::pair(0u, 19), {1u, 19}, {3u, 15}, {96u, 2}}) {
+    graph.run_list.clear();
+    graph.op_map.clear();
+    graph.options.sched_perf_range_limit = limit;
+    BlockOp* last = &op(pelk::move_early, {});
+    for (int i = 1; i < 20; ++i) last = &op(pelk::move_early, {last});
+    op(pelk::move_early, {});
+    Ids const order = schedule();
+    EXPECT_EQ(std::ranges::find(order, 21u) - order.begin(), place) << limit;
+  }
+}
+
 TEST_F(PerfSchedule, FewOps) {
   EXPECT_EQ(schedule(), Ids());
   op(pelk::move_late, {});
@@ -67,7 +82,8 @@ TEST_F(PerfSchedule, FewOps) {
 TEST_F(PerfSchedule, KeepsWhatDepends) {
   std::mt19937 random(1);
   for (int round = 0; round < 100; ++round) {
-    graph.run_list.clear(), graph.op_map.clear();
+    graph.run_list.clear();
+    graph.op_map.clear();
     std::vector<BlockOp*> ops;
     for (uint32_t n = 2 + random() % 60; ops.size() < n;) {
       std::vector<BlockOp*> producers;

@@ -1,0 +1,82 @@
+// A run takes no memory from the heap, on any of its threads.
+#include <atomic>
+#include <cerrno>
+
+#include "tests/support/client.h"
+
+static std::atomic<size_t> allocations;
+
+// Every way to the heap is counted, in the whole test program: a sanitizer tells of each allocation; without
+// one, these functions stand before those of the C library.
+extern "C" {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+[[gnu::visibility("default")]] void __sanitizer_malloc_hook(void const volatile*, size_t) { ++allocations; }
+#else
+#pragma GCC visibility push(default)
+void* __libc_malloc(size_t);
+void* __libc_calloc(size_t, size_t);
+void* __libc_realloc(void*, size_t);
+void* __libc_memalign(size_t, size_t);
+
+static void* counted(void* memory) {
+  allocations.fetch_add(1, std::memory_order_relaxed);
+  return memory;
+}
+void* malloc(size_t bytes) noexcept { return counted(__libc_malloc(bytes)); }
+void* calloc(size_t n, size_t bytes) noexcept { return counted(__libc_calloc(n, bytes)); }
+void* realloc(void* old, size_t bytes) noexcept { return counted(__libc_realloc(old, bytes)); }
+void* aligned_alloc(size_t unit, size_t bytes) noexcept { return counted(__libc_memalign(unit, bytes)); }
+int posix_memalign(void** memory, size_t unit, size_t bytes) noexcept {
+  *memory = aligned_alloc(unit, bytes);
+  return *memory ? 0 : ENOMEM;
+}
+#pragma GCC visibility pop
+#endif
+}
+
+namespace {
+
+bool has_op(Graph const& g, uint64_t flags) {
+  return std::ranges::any_of(g.run_list,
+                             [&](Op const* op) { return (op->get_flag_word() & flags) == flags; });
+}
+
+// From its first run on, as it was prepared and as it was read.
+TEST(AllocationsThreaded, ARunMakesNone) {
+  constexpr coords size = {1, 64, 64, 32};
+  test::Encoding const fine = {1 / 16.0f, 100}, coarse = {1 / 8.0f, 20};
+  test::Client n;
+  uint32_t x = n.input(size, DType::Float32);
+  x = n.node("Quantize", {x}, size, DType::QUint8, fine);
+  x = n.node("Relu6", {x}, size, DType::QUint8, fine);
+  x = n.node("Floor", {x}, size, DType::QUint8, coarse);
+  n.output({x, n.node("Dequantize", {x}, size, DType::Float32)});
+  size_t const at_start = allocations;
+  ASSERT_EQ(n.prepare(), 0);
+  ASSERT_GT(allocations, at_start) << "nothing is counted";
+  ASSERT_TRUE(has_op(n.graph(), pelk::for_dma | pelk::move_early));
+  ASSERT_TRUE(has_op(n.graph(), pelk::for_zel | pelk::move_early));
+  Bytes const stored = n.graph().stored();
+  pelk::Deserializer d(stored.data(), stored.size());
+  Graph read(7, d, true);
+
+  constexpr uint32_t elements = size[1] * size[2] * size[3];
+  std::vector<float> image(elements, 2.5f), floats(elements);
+  std::vector<uint8_t> codes(elements);
+  tarsine_nn_tensordef const in = {1, 64, 64, 32, image.data(), 4 * elements, 4 * elements, 0};
+  tarsine_nn_tensordef out[] = {{1, 64, 64, 32, codes.data(), elements, 0, 0},
+                                {1, 64, 64, 32, floats.data(), 4 * elements, 0, 0}};
+  // The stand-in for the power service keeps its books on the heap; it is not asked while the unit is on.
+  ASSERT_EQ(nn_os_kro_power_on(read.power_client()), 0);
+  for (Graph* const graph : {&n.graph(), &read, &read}) {
+    floats.back() = 0;
+    size_t const before = allocations;
+    GraphStatus const status = graph->execute({&in, 1}, out);
+    EXPECT_EQ(allocations - before, 0u);
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(floats.back(), 2.0f);
+  }
+  nn_os_kro_power_off(read.power_client());
+}
+
+}  // namespace
