@@ -51,6 +51,7 @@ class resource_manager {
     return 0;
   }
 
+  // In the order of arrival. Each one that waits asks each holder once.
   int acquire(unsigned context, uint32_t microseconds) {
     auto const deadline = std::chrono::steady_clock::now() + std::chrono::microseconds(microseconds);
     std::unique_lock lock(lock_);
@@ -115,6 +116,7 @@ class resource_manager {
   resource_manager()
       : vtcm_(mmap(nullptr, ADDRESS_SPACE, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0)) {}
 
+  // Runs the holder's release callback, on a thread that is not its own. Gives up the lock meanwhile.
   void ask_holder(std::unique_lock<std::mutex>& lock) {
     lock.unlock();
     std::thread([&] {
@@ -128,7 +130,8 @@ class resource_manager {
   }
 
   void free_memory() {
-    if (overwriter_waits_) std::memset(vtcm_, 0xA5, vtcm_bytes_);
+    if (overwriter_waits_)
+      std::memset(vtcm_, 0xA5, std::min(vtcm_bytes_, platform::configuration().vtcm_bytes));
     overwriter_waits_ = false;
     holder_ = times_held_ = 0;
     changed_.notify_all();
@@ -150,7 +153,7 @@ class resource_manager {
   unsigned last_ = 0;
   std::deque<unsigned> queue_;  // those that wait for the memory, in their order
   unsigned holder_ = 0, times_held_ = 0;
-  bool overwriter_waits_ = false;
+  bool overwriter_waits_ = false;  // see platform::request_release()
   bool unit_locked_ = false;
   unsigned unit_holder_ = 0;
 };
@@ -161,11 +164,21 @@ int query(unsigned, compute_resource_vtcm_layout_t* layout) {
   return 0;
 }
 
-int init(compute_resource_attr_t* a) { return *a = {}, 0; }
-int set_kro(compute_resource_attr_t* a, int on) { return a->kro = on, 0; }
-int set_cached(compute_resource_attr_t* a, int on) { return a->cached = on, 0; }
-int set_vtcm(compute_resource_attr_t* a, uint32_t size, uint32_t, uint32_t) {
-  return a->vtcm_bytes = size, 0;
+int init(compute_resource_attr_t* a) {
+  *a = {};
+  return 0;
+}
+int set_kro(compute_resource_attr_t* a, int on) {
+  a->kro = on;
+  return 0;
+}
+int set_cached(compute_resource_attr_t* a, int on) {
+  a->cached = on;
+  return 0;
+}
+int set_vtcm(compute_resource_attr_t* a, uint32_t size, uint32_t /*min_page*/, uint32_t /*min_size*/) {
+  a->vtcm_bytes = size;
+  return 0;
 }
 int set_release(compute_resource_attr_t* a, int (*release)(unsigned, void*), void* argument) {
   a->release = release;

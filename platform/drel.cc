@@ -1,7 +1,6 @@
 #include "platform/drel.h"
 
 #include <linux/futex.h>
-#include <pthread.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -9,7 +8,6 @@
 #include <chrono>
 #include <cstdlib>
 #include <map>
-#include <memory>
 
 #include "platform/testing.h"
 
@@ -21,10 +19,18 @@ void drel_futex_wake(std::atomic<uint32_t> const* word, uint32_t n) {
   syscall(SYS_futex, word, FUTEX_WAKE_PRIVATE, n, nullptr, nullptr, 0);
 }
 
-int drel_mutex_init(drel_mutex_t*) { return platform::failure_of("drel_mutex_init").value_or(0); }
-int drel_mutex_lock(drel_mutex_t* m) { return m->inner.lock(), 0; }
-int drel_mutex_unlock(drel_mutex_t* m) { return m->inner.unlock(), 0; }
+int drel_mutex_init(drel_mutex_t*) { return 0; }
 int drel_mutex_destroy(drel_mutex_t*) { return 0; }
+
+int drel_mutex_lock(drel_mutex_t* m) {
+  m->inner.lock();
+  return 0;
+}
+
+int drel_mutex_unlock(drel_mutex_t* m) {
+  m->inner.unlock();
+  return 0;
+}
 
 // ---- Signals
 
@@ -52,96 +58,6 @@ int drel_signal_wait_timed(drel_signal_t* s, uint32_t mask, uint32_t* received, 
 
 void drel_signal_destroy(drel_signal_t*) {}
 
-// ---- Threads
-
-namespace {
-
-struct thread {
-  drel_thread_t id;
-  std::atomic<uint16_t> priority;
-  pthread_t handle{};
-  void (*body)(void*) = nullptr;
-  void* argument = nullptr;
-};
-
-constinit std::atomic<drel_thread_t> last_id{0};
-constinit thread_local thread* started_here = nullptr;
-
-thread& current() {
-  constexpr uint16_t main_priority = 192;
-  if (started_here) return *started_here;
-  thread_local thread from_outside{++last_id, main_priority};
-  return from_outside;
-}
-
-// Those that were created here and not joined yet. Never destroyed: threads are joined at the very end.
-struct thread_table {
-  std::mutex lock;
-  std::map<drel_thread_t, std::unique_ptr<thread>> threads;
-};
-thread_table& table() {
-  static thread_table& only = *new thread_table;
-  return only;
-}
-
-// Calls f with the thread's priority, or returns -1. Threads from outside are known only to themselves.
-template <class F> int with_priority(drel_thread_t id, F f) {
-  if (id == current().id) return f(current().priority);
-  std::lock_guard guard(table().lock);
-  auto const found = table().threads.find(id);
-  return found == table().threads.end() ? -1 : f(found->second->priority);
-}
-
-// A stack that suits this machine, or more where more is asked for.
-void set_stack(pthread_attr_t& native, size_t wanted) {
-  size_t usual;
-  pthread_attr_getstacksize(&native, &usual);
-  if (wanted > usual) pthread_attr_setstacksize(&native, wanted);
-}
-
-void* run(void* t) {
-  started_here = static_cast<thread*>(t);
-  started_here->body(started_here->argument);
-  return nullptr;
-}
-
-}  // namespace
-
-int drel_thread_create(drel_thread_t* id, drel_thread_attr_t const* attr, void (*body)(void*),
-                       void* argument) {
-  if (auto const failure = platform::failure_of("drel_thread_create")) return *failure;
-  auto t = std::make_unique<thread>(++last_id, attr->priority, pthread_t{}, body, argument);
-  pthread_attr_t native;
-  pthread_attr_init(&native);
-  set_stack(native, attr->stack_size);
-  int const result = pthread_create(&t->handle, &native, run, t.get());
-  pthread_attr_destroy(&native);
-  if (result != 0) return result;
-  pthread_setname_np(t->handle, attr->name);
-  *id = t->id;
-  std::lock_guard guard(table().lock);
-  table().threads.emplace(*id, std::move(t));
-  return 0;
-}
-
-int drel_thread_join(drel_thread_t id, int* status) {
-  std::unique_lock lock(table().lock);
-  auto const found = table().threads.extract(id);
-  lock.unlock();
-  if (!found) return DREL_ALREADY_ENDED;
-  *status = 0;
-  return pthread_join(found.mapped()->handle, nullptr);
-}
-
-drel_thread_t drel_thread_get_id() { return current().id; }
-int drel_thread_get_priority(drel_thread_t id) {
-  return with_priority(id, [](auto& priority) { return priority.load(); });
-}
-int drel_thread_set_priority(drel_thread_t id, uint16_t wanted) {
-  if (auto const failure = platform::failure_of("drel_thread_set_priority")) return *failure;
-  return with_priority(id, [&](auto& priority) { return priority = wanted, 0; });
-}
-
 // ---- Processor
 
 static constinit std::atomic<uint32_t> contexts_in_use{0};
@@ -163,7 +79,7 @@ uint32_t drel_zel_get_units() { return platform::configuration().vector_contexts
 
 uint64_t drel_system_timer() {
   std::chrono::nanoseconds const now = std::chrono::steady_clock::now().time_since_epoch();
-  return uint64_t(now.count()) * 12 / 625;
+  return uint64_t(now.count()) * 12 / 625;  // 12 ticks in 625 ns
 }
 
 uint64_t drel_cycle_counter() {
@@ -174,7 +90,7 @@ uint64_t drel_cycle_counter() {
 #endif
 }
 
-uint32_t drel_thread_pointer() { return current().id; }
+uint32_t drel_thread_pointer() { return drel_thread_get_id(); }
 
 // Registers of the performance monitor. The first two are one count of 64 bits, which counts cycles whatever
 // event the others select.

@@ -15,6 +15,7 @@ void drel_futex_wait(std::atomic<uint32_t> const* word, uint32_t expected);
 // Wakes up to n threads that wait for the word.
 void drel_futex_wake(std::atomic<uint32_t> const* word, uint32_t n);
 
+// A second locker waits. Init it before its first use, and destroy it unlocked.
 struct drel_mutex_t {
   std::mutex inner;
 };
@@ -42,8 +43,8 @@ void drel_signal_destroy(drel_signal_t*);
 using drel_thread_t = uint32_t;
 struct drel_thread_attr_t {
   char name[16] = "";
-  void* stack = nullptr;  // a hint: where it is too small for this machine, the thread gets its own
-  size_t stack_size = 0;
+  void* stack = nullptr;  // not used: code for this machine needs more, so every thread gets its own
+  size_t stack_size = 0;  // at most 8 MB
   uint16_t priority = 254;
 };
 constexpr int DREL_ALREADY_ENDED = 30;
@@ -79,7 +80,8 @@ int drel_mem_cache_phys_clean(uint32_t mask, uint32_t match, int operation);
 
 // A hint: this memory will be used from end to end, so it may come in large pages. Its contents stay.
 void drel_mem_large_pages(void* address, size_t size);
-void* drel_malloc(size_t);
+
+void* drel_malloc(size_t);  // null where there is no memory
 void drel_free(void*);
 
 // ---- Drivers. A negative result is a failure; no device is present unless a test brings one.

@@ -2,6 +2,8 @@
 
 #include <cstring>
 
+constexpr uint32_t two_dimensional = 1;  // as a descriptor's type
+
 static void move_rows(user_dma_descriptor_2d const& d) {
   auto src = static_cast<char const*>(d.src);
   auto dst = static_cast<char*>(d.dst);
@@ -12,7 +14,7 @@ static void move_rows(user_dma_descriptor_2d const& d) {
 
 void user_dma_start(user_dma_descriptor* chain) {
   for (auto* d = chain; d; d = d->next) {
-    if (d->type() == 1) {
+    if (d->type() == two_dimensional) {
       move_rows(static_cast<user_dma_descriptor_2d const&>(*d));
     } else {
       std::memcpy(d->dst, d->src, d->length());

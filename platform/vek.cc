@@ -9,6 +9,9 @@
 
 namespace {
 
+constexpr uint32_t idle_hertz = 300'000'000, hertz_per_level = 150'000'000;
+constexpr size_t requests_kept = 1000;
+
 struct votes {
   uint8_t clock_level = 0;
   bool matrix_unit = false;
@@ -18,7 +21,7 @@ struct votes {
 struct power_service {
   std::mutex lock;
   std::map<void*, votes> clients;
-  std::deque<platform::power_vote> requests;  // the last thousand
+  std::deque<platform::power_vote> requests;  // the last ones
 };
 power_service& service() {
   static power_service& only = *new power_service;
@@ -48,7 +51,7 @@ int VEK_power_set(void* client, VEK_power_request const* request) {
     return -1;
   }
   auto& requests = service().requests;
-  if (requests.size() == 1000) requests.pop_front();
+  if (requests.size() == requests_kept) requests.pop_front();
   requests.push_back({client, *request});
   return 0;
 }
@@ -59,7 +62,7 @@ int VEK_power_get(void*, VEK_power_query* query) {
   std::lock_guard guard(service().lock);
   uint32_t level = 0;
   for (auto const& [client, vote] : service().clients) level = std::max<uint32_t>(level, vote.clock_level);
-  query->hertz = (300 + 150 * level) * 1'000'000;
+  query->hertz = idle_hertz + level * hertz_per_level;
   return 0;
 }
 

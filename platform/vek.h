@@ -38,3 +38,4 @@ int VEK_mem_set_grow_size(uint32_t least, uint32_t most);
 
 // Forgets a client and its votes. Null where the platform has no such call.
 extern int (*VEK_power_destroy_client)(void* client);
+constexpr int VEK_NO_DESTROY_CALL = int(0x8000046C);  // what callers take for its result then

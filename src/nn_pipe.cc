@@ -14,9 +14,9 @@ void nn_pipe::send(std::span<pelk::VectorWorkItem const> items) {
 }
 
 pelk::VectorWorkItem nn_pipe::receive() {
-  for (int looks = 0; looks < 1000 && (items_.word.load(std::memory_order_relaxed) & 0xFFFF) == 0; ++looks) {
-    nn_os_cpu_powernap();
-  }
+  constexpr int looks_before_sleep = 1000;
+  auto const empty = [this] { return uint16_t(items_.word.load(std::memory_order_relaxed)) == 0; };
+  for (int looks = 0; looks < looks_before_sleep && empty(); ++looks) nn_os_cpu_powernap();
   nn_sem_sub_fastpath(&items_, 1);
   // What the sender wrote is seen by whoever got its item, and through the tickets by all that follow.
   slot& s = ring_[tickets_.fetch_add(1, std::memory_order_acq_rel) % capacity];

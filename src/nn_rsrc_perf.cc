@@ -16,7 +16,7 @@ int kro_power_set(void* client, bool enable) {
 
 namespace {
 
-enum signal_bits : uint32_t { voted_on = 1, last_vote_gone = 2, leave = 8 };
+enum signal_bits : uint32_t { voted_on = 1, last_vote_gone = 2, leave = 8, any_signal = 0xF };
 constexpr uint64_t HYSTERESIS_USEC = 300'000, UNLIMITED = 3752996400000000;
 constexpr size_t STACK_BYTES = 8192;
 constexpr int SHOULD_BE_ON = 26;
@@ -138,10 +138,11 @@ class Voter {
     return 0;
   }
 
+  // The thread. It never waits for the lock, whose holder may be joining it.
   void wait_and_power_off() {
     for (uint64_t limit = UNLIMITED;;) {
       uint32_t received;
-      if (drel_signal_wait_timed(&signal_, 0xF, &received, limit) == 0) {
+      if (drel_signal_wait_timed(&signal_, any_signal, &received, limit) == 0) {
         drel_signal_clear(&signal_, received);
         if (received & leave) return;
         limit = votes_ == 0 ? HYSTERESIS_USEC : UNLIMITED;  // votes may come and go faster than their signals

@@ -5,19 +5,22 @@
 
 #include "platform/drel.h"
 
+static constexpr uint32_t unlocked = 0, locked = 1, contended = 2;
+
 void nn_mutex_lock_fastpath(nn_mutex* m) {
-  uint32_t free = 0;
-  if (m->word.compare_exchange_strong(free, 1, std::memory_order_acquire, std::memory_order_relaxed)) return;
-  while (m->word.exchange(2, std::memory_order_acquire) != 0) drel_futex_wait(&m->word, 2);
+  if (m->try_lock()) return;
+  while (m->word.exchange(contended, std::memory_order_acquire) != unlocked)
+    drel_futex_wait(&m->word, contended);
 }
 
 void nn_mutex_unlock_fastpath(nn_mutex* m) {
-  if (m->word.exchange(0, std::memory_order_release) > 1) drel_futex_wake(&m->word, 1);
+  if (m->word.exchange(unlocked, std::memory_order_release) == contended) drel_futex_wake(&m->word, 1);
 }
 
 int nn_mutex_trylock_fastpath(nn_mutex* m) {
-  uint32_t free = 0;
-  return !m->word.compare_exchange_strong(free, 1, std::memory_order_acquire, std::memory_order_relaxed);
+  uint32_t expected = unlocked;
+  return !m->word.compare_exchange_strong(expected, locked, std::memory_order_acquire,
+                                          std::memory_order_relaxed);
 }
 
 static constexpr uint32_t one_waiter = 0x10000, count_bits = 0xFFFF;
@@ -63,17 +66,19 @@ void nn_os_cpu_powernap() {
 }
 
 int nn_barrier_wait(nn_barrier* b) {
+  constexpr uint32_t one_round = 0x10000;
   uint32_t seen = b->word.load(std::memory_order_relaxed);
   uint32_t next;
   do {
-    bool const last = (seen & 0xFFFF) == 1;
-    next = last ? (seen & ~0xFFFFu) + 0x10000 + b->participants : seen - 1;
+    bool const last = (seen & count_bits) == 1;
+    next = last ? (seen & ~count_bits) + one_round + b->participants : seen - 1;
   } while (!b->word.compare_exchange_weak(seen, next, std::memory_order_acq_rel, std::memory_order_relaxed));
-  uint32_t const round = seen >> 16;
-  if (next >> 16 != round) {
+  uint32_t const round = seen / one_round;
+  if (next / one_round != round) {
     drel_futex_wake(&b->word, b->participants);
     return 0;
   }
-  while ((next = b->word.load(std::memory_order_acquire)) >> 16 == round) drel_futex_wait(&b->word, next);
+  while ((next = b->word.load(std::memory_order_acquire)) / one_round == round)
+    drel_futex_wait(&b->word, next);
   return 0;
 }

@@ -11,7 +11,8 @@
 namespace {
 
 constexpr uint32_t TIMEOUT_USEC = 25'000'000;
-constexpr int NO_RESOURCE_CALL = int(0x80000404), NO_DESTROY_CALL = int(0x8000046C);
+constexpr int MAIN_PRIORITY = 192;  // of threads; lower numbers come first
+constexpr int NO_RESOURCE_CALL = int(0x80000404);
 
 // Calls a function that the device may lack.
 template <class R, class... P, class... A> int call(int if_missing, R (*function)(P...), A... arguments) {
@@ -23,7 +24,8 @@ template <class R, class... P, class... A> int call(int if_missing, R (*function
 // ---- Vector and matrix units
 
 int os_vector_acquire() {
-  int const result = drel_zel_lock(1);  // of 128 bytes
+  constexpr int of_128_bytes = 1;
+  int const result = drel_zel_lock(of_128_bytes);
   if (result == 0) return 0;
   log_line("tarsine/src/os_drel:57:Can't lock ZEL context ret=%x\n", result);
   return -1;
@@ -52,6 +54,7 @@ void os_kro_unlock(uint32_t context) {
            result);
 }
 
+// One for the process: every graph sets it while it is constructed, before its options can be changed.
 static constinit std::atomic<bool> hysteresis{false};
 
 void nn_os_init_perf_hysteresis(uint8_t flag) {
@@ -154,14 +157,14 @@ int nn_os_thread_create(drel_thread_t* id, drel_thread_attr_t const& wanted, voi
                         void* argument) {
   drel_thread_attr_t attr = wanted;
   std::snprintf(attr.name, sizeof attr.name, "kavro_%x", uint32_t(drel_cycle_counter()));
-  attr.priority = 193;
+  attr.priority = MAIN_PRIORITY + 1;
   int const result = drel_thread_create(id, &attr, body, argument);
   if (result == 0) return 0;
   log_line("tarsine/src/os_drel:403:Can't create drel thread ret=%x\n", result);
   return -1;
 }
 
-int nn_os_get_main_thread_priority(int x) { return 192 + std::clamp(x, -5, 5); }
+int nn_os_get_main_thread_priority(int x) { return MAIN_PRIORITY + std::clamp(x, -5, 5); }
 
 int nn_os_get_current_thread_priority(int* out) {
   *out = drel_thread_get_priority(drel_thread_get_id());
@@ -201,7 +204,7 @@ int nn_os_dcvs_vote_checked(void* client) {
 }
 
 int nn_os_destroy_client(void* client) {
-  int const result = call(NO_DESTROY_CALL, VEK_power_destroy_client, client);
+  int const result = call(VEK_NO_DESTROY_CALL, VEK_power_destroy_client, client);
   if (result != 0) log_line("tarsine/src/os_drel:179:error destroying vek client");
   return result;
 }
@@ -234,7 +237,11 @@ struct plix_aperture {
 
 }  // namespace
 
-int plix_open() { return drel_driver_open("/dev/plix", 4, 2); }
+int plix_open() {
+  constexpr int open_method = 4, read_and_write = 2;
+  return drel_driver_open("/dev/plix", open_method, read_and_write);
+}
+
 void plix_close(int handle) { drel_driver_close(handle); }
 
 bool plix_query_capable(int handle) {

@@ -24,8 +24,11 @@ struct client {
     compute_resource_attr_init(&attr);
     compute_resource_attr_set_cache_mode(&attr, 1);
     compute_resource_attr_set_vtcm_param_v2(&attr, 1 << 20, 1 << 20, 1 << 20);
-    compute_resource_attr_set_release_callback(
-        &attr, [](unsigned, void* c) { return static_cast<client*>(c)->asked = true, 0; }, this);
+    auto const ask = [](unsigned, void* c) {
+      static_cast<client*>(c)->asked = true;
+      return 0;
+    };
+    compute_resource_attr_set_release_callback(&attr, ask, this);
     context = compute_resource_acquire(&attr, A_MINUTE);
     compute_resource_attr_get_vtcm_ptr_v2(&attr, &vtcm, &size);
   }
@@ -55,7 +58,7 @@ TEST(ComputeResourceThreaded, ClientsTakeTheMemoryFromEachOther) {
   for (auto& p : players) p.join();
 }
 
-TEST(ComputeResource, HoldsForOneContextAtATime) {
+TEST(ComputeResourceThreaded, HoldsForOneContextAtATime) {
   client a, b;
   EXPECT_NE(a.context, b.context);
   EXPECT_EQ(a.vtcm, b.vtcm);
@@ -76,7 +79,7 @@ TEST(ComputeResource, HoldsForOneContextAtATime) {
   EXPECT_EQ(compute_resource_acquire_cached(d.context, 0), 0);
 }
 
-TEST(ComputeResource, TestsMayTakeTheMemoryAway) {
+TEST(ComputeResourceThreaded, TestsMayTakeTheMemoryAway) {
   client c;
   ASSERT_EQ(compute_resource_acquire_cached(c.context, 0), 0);
   std::memset(c.vtcm, 1, c.size);

@@ -3,9 +3,11 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <set>
 #include <thread>
 
 #include "platform/testing.h"
+#include "tests/support/vector_threads.h"
 
 TEST(DrelThreaded, ThreadsKeepTheirPriorityAndAreJoinedOnce) {
   struct seen {
@@ -48,21 +50,51 @@ TEST(DrelThreaded, SignalsStayUntilCleared) {
   drel_signal_destroy(&signal);
 }
 
-TEST(Drel, VectorContextsRunOut) {
-  auto const usual = platform::configuration();
-  platform::configure({.vector_contexts = 200});  // the library's own threads have some
-  EXPECT_EQ(drel_zel_get_units() >> 8 & 255, 200u);
+TEST(DrelThreaded, ThreadsRunAtTheSameTimeEachWithItsOwnId) {
+  struct meeting {
+    nn_barrier all_there{3};
+    std::mutex lock;
+    std::set<drel_thread_t> ids;
+  };
+  auto const body = [](void* p) {
+    auto& m = *static_cast<meeting*>(p);
+    nn_barrier_wait(&m.all_there);
+    std::lock_guard const guard(m.lock);
+    m.ids.insert(drel_thread_get_id());
+  };
+  std::set<drel_thread_t> earlier;
+  for (int round = 0; round < 50; ++round) {  // on what is left of those before
+    meeting m;
+    drel_thread_attr_t const attr;
+    drel_thread_t ids[3];
+    for (drel_thread_t& id : ids) ASSERT_EQ(drel_thread_create(&id, &attr, body, &m), 0);
+    int status;
+    for (drel_thread_t const id : ids) {
+      EXPECT_EQ(drel_thread_join(id, &status), 0);
+      EXPECT_TRUE(earlier.insert(id).second);
+    }
+    EXPECT_EQ(m.ids, std::set(std::begin(ids), std::end(ids)));
+  }
+}
+
+TEST(DrelThreaded, VectorContextsRunOut) {
+  test::pool_of const no_workers(0);  // they take their contexts whenever they get to it
+  platform::configure({.vector_contexts = 2});
+  EXPECT_EQ(drel_zel_get_units() >> 8 & 255, 2u);
+  EXPECT_EQ(drel_zel_lock(1), 0);
+  EXPECT_EQ(drel_zel_lock(1), 0);
+  EXPECT_NE(drel_zel_lock(1), 0);
+  EXPECT_EQ(drel_zel_unlock(), 0);
   EXPECT_EQ(drel_zel_lock(1), 0);
   EXPECT_EQ(drel_zel_unlock(), 0);
-  platform::configure({.vector_contexts = 0});
-  EXPECT_NE(drel_zel_lock(1), 0);
-  platform::configure(usual);
+  EXPECT_EQ(drel_zel_unlock(), 0);
 }
 
 TEST(Drel, DriversArePluggedIn) {
   EXPECT_LT(drel_driver_open("/dev/probe", 4, 2), 0);
   platform::plug_in("/dev/probe", [](int method, void const*, size_t, void* out, size_t) {
-    return *static_cast<int*>(out) = method, 7;
+    *static_cast<int*>(out) = method;
+    return 7;
   });
   int const handle = drel_driver_open("/dev/probe", 4, 2);
   int out = 0;

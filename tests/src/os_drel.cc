@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <thread>
 
 #include "platform/compute_resource.h"
@@ -115,7 +116,8 @@ TEST(OsDrel, KnowsWhichComputeEngineDriversServe) {
       {0, 9, 99, false}, {1, 0, 22, false}, {1, 0, 23, true}, {1, 1, 0, true}, {2, 0, 0, true}};
   for (auto const& c : cases) {
     platform::plug_in("/dev/plix", [&](int method, void const*, size_t, void* out, size_t size) {
-      return memcpy(out, &c, size), method == 259 && size == 12 ? 0 : -1;
+      std::memcpy(out, &c, size);
+      return method == 259 && size == 12 ? 0 : -1;
     });
     int const handle = plix_open();
     EXPECT_EQ(plix_query_capable(handle), c.capable) << c.major << "." << c.minor << "." << c.patch;

@@ -9,11 +9,14 @@
 
 namespace {
 
-struct Vtcm : testing::Test {
+struct VtcmThreaded : testing::Test {
   Graph graph{1};
   VtcmData& vtcm = graph.vtcm;
   int acquire(uint32_t size) {
-    auto const release = [](unsigned, void* flag) { return *static_cast<bool*>(flag) = true, 0; };
+    auto const release = [](unsigned, void* flag) {
+      *static_cast<bool*>(flag) = true;
+      return 0;
+    };
     return vtcm_acquire_with_ddr_cache(vtcm, size, release, &asked);
   }
   bool asked = false;
@@ -21,7 +24,7 @@ struct Vtcm : testing::Test {
 
 }  // namespace
 
-TEST_F(Vtcm, ContentsOutliveAnotherHolder) {
+TEST_F(VtcmThreaded, ContentsOutliveAnotherHolder) {
   ASSERT_EQ(acquire(1 << 20), 0);
   EXPECT_EQ(vtcm.size, 1u << 20);
   VtcmCacheInstance held(vtcm);
@@ -41,7 +44,7 @@ TEST_F(Vtcm, ContentsOutliveAnotherHolder) {
   EXPECT_EQ(*last, 7);
 }
 
-TEST_F(Vtcm, IsHeldByOneInstanceAtATime) {
+TEST_F(VtcmThreaded, IsHeldByOneInstanceAtATime) {
   ASSERT_EQ(acquire(1 << 20), 0);
   Graph other(2);
   ASSERT_EQ(vtcm_acquire_with_ddr_cache(other.vtcm, 1, nullptr, nullptr), 0);
@@ -56,7 +59,7 @@ TEST_F(Vtcm, IsHeldByOneInstanceAtATime) {
   EXPECT_EQ(VtcmCacheInstance(other.vtcm).result(), 0);
 }
 
-TEST_F(Vtcm, AGraphThatLostItsContextCanNotHoldIt) {
+TEST_F(VtcmThreaded, AGraphThatLostItsContextCanNotHoldIt) {
   EXPECT_EQ(VtcmCacheInstance(vtcm).result(), 0) << "there is nothing to hold";
   ASSERT_EQ(acquire(1 << 20), 0);
   platform::fail_once("compute_resource_acquire_cached", 9);
