@@ -6,4 +6,5 @@
 // an element type that is not known here; 95, with a message, for a recording that makes no sense; 255 or -1
 // where it stops in the wrong place.
 int api_playback_from_buffer(TarsineNNGraph&, void const* buffer, uint32_t bytes);
-int api_playback_from_fd(TarsineNNGraph&, int file);  // reads no further than it has to
+int api_playback_from_fd(TarsineNNGraph&,
+                         int file);  // reads ahead, but waits for nothing behind the end record

@@ -76,6 +76,10 @@ TEST(ApiPlayback, EndsWhereTheRecordingDoes) {
       {"endless inputs", behind_head({0x0002, 7, 1, 1, 0x41, 0xFFFF, 0xFFFF, 1, 2}), 95},
       {"endless data", behind_head({0x0001, 7, 0x0000, 0xFFFF, 0xFFFF, 1, 2}), 95},
       {"no data", joined({behind_head({0x0001, 7, 0x0000}), Units(500)}), 95},
+      {"endless outputs", behind_head({0x0802, 7, 1, 1, 0x41, 0, 0xFFFF, 0xFFFF, 0}), 95},
+      {"an endless shape", behind_head({0x0005, 7, 7, 0, 0, 0xFFFF, 0xFFFF, 1}), 95},
+      {"120 zeros before data", joined({behind_head({0x0001, 7, 0x0044}), Units(120), {4, 0, 0, end}}), 0},
+      {"121 zeros before data", joined({behind_head({0x0001, 7, 0x0044}), Units(121), {4, 0, 0, end}}), 95},
       {"a call that fails", behind_head({0x0004, 7, 1, end}), 10},
   };
   for (auto const& [what, units, status] : cases) EXPECT_EQ(play(units), status) << what;
@@ -108,8 +112,59 @@ TEST(ApiPlayback, RepeatsTheCalls) {
     Graph other(2);
     EXPECT_EQ(api_playback_from_fd(other, pair[1]), 0);
     check(other);
-    close(pair[0]), close(pair[1]);
+    close(pair[0]);
+    close(pair[1]);
   }
+}
+
+TEST(ApiPlayback, HandsOnTheOperandsOfFixUps) {
+  struct Listener : TarsineNNGraph {
+    using Call = std::vector<uint32_t>;
+    std::vector<Call> calls;
+    GraphStatus note(Call const& call) {
+      calls.push_back(call);
+      return 0;
+    }
+    GraphStatus fixup_axis_const_node(uint32_t axis_node, uint32_t new_node, uint32_t backfill) override {
+      return note({3, axis_node, new_node, backfill});
+    }
+    GraphStatus fixup_batch_axis(uint32_t node, uint32_t axis) override { return note({4, node, axis}); }
+    GraphStatus fixup_node_shape(InputDef from, uint32_t const* shape, uint32_t rank) override {
+      return note({5, from.node, from.output, rank, shape[0], shape[1]});
+    }
+    GraphStatus append_node(std::string const& op, uint32_t node, std::span<InputDef const> inputs,
+                            std::span<OutputDef const> outputs) override {
+      OutputDef const& def = outputs[0];
+      return note({2, uint32_t(op[0]), node, inputs[0].node, inputs[0].output, uint32_t(def.zero_offset)});
+    }
+
+    uint32_t get_id() const override { return 0; }
+    GraphStatus append_const_node(uint32_t, OutputDef const&, void const*, size_t) override { return 255; }
+    bool is_opname_registered(std::string const&) override { return true; }
+    GraphStatus prepare() override { return 255; }
+    GraphStatus execute(std::span<tarsine_nn_tensordef const>, std::span<tarsine_nn_tensordef>) override {
+      return 255;
+    }
+    GraphStatus get_status() override { return 0; }
+    GraphStatus get_profiles(ProfileStat*, int, bool) override { return 255; }
+    uint32_t get_num_inputs() override { return 0; }
+    uint32_t get_num_outputs() override { return 0; }
+    void get_defs_for_inputs(std::vector<OutputDef>&) override {}
+    void get_defs_for_outputs(std::vector<OutputDef>&) override {}
+    Tensor* get_input_output_tensor(int, bool) override { return nullptr; }
+  } listener;
+  Units const records =
+      behind_head(joined({{0x0003, 7, 0x0008, 0x0001, 2},
+                          {0x0104, 9, 2, 0x8001, 3},
+                          {0x0005, 99, 0x000A, 0x0003, 1, 2, 5, 0x8002, 6},
+                          {0x0402, 11, 0, 1, 'A', 1, 10, 4},  // a name that is not remembered
+                          {0x0080, 0x0003, 0xFFFE, 0xFFFF},   // an offset of 32 bits
+                          {0x05E5, end}}));
+  EXPECT_EQ(api_playback_from_buffer(listener, records.data(), records.size() * 2), 0);
+  EXPECT_EQ(listener.calls, (std::vector<Listener::Call>{{3, 0x10008, 7, 2},
+                                                         {4, 0x20009, 0x10003},
+                                                         {5, 0x3000A, 1, 2, 5, 0x20006},
+                                                         {2, 'A', 11, 10, 4, uint32_t(-2)}}));
 }
 
 TEST(ApiPlayback, TakesConstantsOfAnySizeFromAFile) {
