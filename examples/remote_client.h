@@ -7,6 +7,7 @@
 //   client.teardown(network);
 #pragma once
 #include <cstring>
+#include <string>
 #include <vector>
 
 #include "include/kavro_domains.h"
@@ -24,11 +25,13 @@ template <class T> T record_of(Bytes const& from, size_t i = 0) {
   return t;
 }
 
+// One call, which owns its buffers and may be made any number of times.
 struct RemoteCall {
   uint32_t method;
   std::vector<Bytes> in, out;
   std::vector<uint64_t> in_handles, out_handles;
 
+  // Each record, or vector of them, becomes an input buffer.
   template <class... T> explicit RemoteCall(uint32_t m, T const&... records) : method(m) {
     (add(records), ...);
   }
@@ -43,15 +46,16 @@ struct RemoteCall {
     for (std::vector<uint64_t>* const handles : {&in_handles, &out_handles})
       for (uint64_t const h : *handles) slots.push_back({.handle = h});
     uint32_t const word = remote_method(method, in.size(), out.size(), in_handles.size(), out_handles.size());
-    int const result = library.invoke(0xdeadc0de, word, slots.data());
+    int const result = library.invoke(0, word, slots.data());  // no method looks at the handle
     for (size_t i = 0; i < out_handles.size(); ++i)
       out_handles[i] = slots[slots.size() - out_handles.size() + i].handle;
     return result;
   }
 };
 
+// What a client has to keep of a network.
 struct RemoteNetwork {
-  int status;
+  int status;  // of its deserialize; the ids count where it is 0
   uint32_t network_id, id, power_id;
 };
 
@@ -59,8 +63,10 @@ class RemoteClient {
  public:
   explicit RemoteClient(std::string const& path) : library(path, "kavro_vul_v2_domains") {}
 
-  RemoteNetwork deserialize(uint32_t network_id, Bytes const& prepared, uint32_t vote_mode = 0) const {
-    domains::DeserializeIn const fields = {network_id, uint32_t(prepared.size()), vote_mode, {4, 8, 2}};
+  RemoteNetwork deserialize(uint32_t network_id, Bytes const& prepared,
+                            uint32_t vote_mode = domains::vote_per_execute) const {
+    constexpr domains::Corners moderate = {.targetCorner = 4, .maxCorner = 8, .minCorner = 2};
+    domains::DeserializeIn const fields = {network_id, uint32_t(prepared.size()), vote_mode, moderate};
     RemoteCall c(domains::deserialize, fields, prepared);
     c.out = {Bytes(sizeof(domains::DeserializeOut))};
     int const status = c.on(library);
@@ -72,8 +78,11 @@ class RemoteClient {
   static RemoteCall execute(RemoteNetwork const& n, std::vector<Bytes> const& in,
                             std::vector<uint32_t> const& out) {
     domains::ExecuteIn fields{};
-    fields.id = n.id, fields.network_id = n.network_id, fields.power_id = n.power_id;
-    fields.n_in = in.size(), fields.n_out = out.size();
+    fields.id = n.id;
+    fields.n_in = in.size();
+    fields.n_out = out.size();
+    fields.network_id = n.network_id;
+    fields.power_id = n.power_id;
     std::vector<domains::InputRecord> records;
     for (Bytes const& b : in) records.push_back({1, 1, 1, 1, uint32_t(b.size()), uint32_t(b.size()), 0});
     RemoteCall c(domains::execute, fields, records);
@@ -84,7 +93,7 @@ class RemoteClient {
     return c;
   }
 
-  int teardown(RemoteNetwork const& n, uint32_t vote_mode = 0) const {
+  int teardown(RemoteNetwork const& n, uint32_t vote_mode = domains::vote_per_execute) const {
     return RemoteCall(domains::teardown, domains::TeardownIn{n.id, n.network_id, n.power_id, vote_mode})
         .on(library);
   }

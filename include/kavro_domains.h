@@ -16,8 +16,18 @@ constexpr int bad_argument = int(0x8000040e), no_such_method = int(0x80000414);
 
 // How fast the clocks may and must be. Codes from 2 to 8 are levels; a target of 0 gives the vote back.
 struct Corners {
-  uint32_t target = 0, max = 0, min = 0;
+  uint32_t targetCorner = 0, maxCorner = 0, minCorner = 0;
 };
+
+// Who decides how long a vote lasts: each execute by its options, or the network's life.
+enum VoteMode : uint32_t { vote_per_execute = 0, vote_until_teardown = 1 };
+struct VoteOption {
+  uint8_t placeVote, releaseVote, unused[2];  // before the run, and after it
+};
+
+// An image pipeline: after its graph has run, the gains that it made are applied to the client's image. See
+// src/image_network.h for its buffers.
+constexpr uint32_t image_network = 32;
 
 // ---- The primary buffers, word by word
 
@@ -26,15 +36,15 @@ struct OpenIn {
 };
 struct DeserializeIn {
   uint32_t network_id, bytes, vote_mode;
-  Corners corners;
+  Corners power_corners;
 };
 struct DeserializeOut {
   uint32_t id, power_id;
 };
 struct ExecuteIn {
   uint32_t id, n_in, n_out, network_id, power_id, vote_mode;
-  uint8_t place_vote, release_vote, unused[2];
-  Corners corners;
+  VoteOption vote_option;
+  Corners power_corners;
   uint32_t priority;
 };
 struct TeardownIn {
@@ -51,20 +61,38 @@ static_assert(sizeof(DeserializeIn) == 24 && sizeof(ExecuteIn) == 44 && sizeof(T
 
 }  // namespace domains
 
-// ---- The methods. 0 is success.
+// Where all calls arrive. The method word counts the slots of `arguments`:
+//
+//   method       input buffers                            output buffers                  handles
+//   open         OpenIn, the uri                                                          out: the handle
+//   close                                                                                 in: the handle
+//   deserialize  DeserializeIn, the network               DeserializeOut
+//   execute      ExecuteIn, an InputRecord for each,      an OutputRecord for each,
+//                each input, the capacity of each output  each output
+//   teardown     TeardownIn
+//
+// Returns the method's result, one of the skeleton's own answers, or -1 where memory ran out. Records and
+// handles are written on success only. Any number of threads may call at once; nobody looks at the handle.
+extern "C" [[gnu::visibility("default")]] int kavro_vul_v2_domains_skel_handle_invoke(uint32_t handle_low,
+                                                                                      uint32_t handle_high,
+                                                                                      uint32_t method_word,
+                                                                                      remote_arg* arguments);
 
-int kavro_vul_v2_domains_open(char const* uri, uint64_t* handle);
-int kavro_vul_v2_domains_close(uint64_t handle);
-int kavro_vul_v2_domains_deserialize(domains::DeserializeIn const&, std::span<std::byte const> network,
+// ---- The methods behind it. 0 is success, anything else the result of the step that failed.
+
+// Hands out the handle, which is the same for all clients.
+int kavro_vul_v2_domains_open(char const* uri, uint64_t* h);
+int kavro_vul_v2_domains_close(uint64_t h);
+
+// Rebuilds a prepared network, at the highest clocks, and tells the ids by which it is run and torn down.
+// Nothing stays of a call that fails, also where the network could not be read.
+int kavro_vul_v2_domains_deserialize(domains::DeserializeIn const&, std::span<std::byte const> buf,
                                      domains::DeserializeOut*);
-int kavro_vul_v2_domains_execute(domains::ExecuteIn const&, std::span<tarsine_nn_tensordef> inputs,
-                                 std::span<tarsine_nn_tensordef> outputs);
-int kavro_vul_v2_domains_teardown(domains::TeardownIn const&);
 
-// Network 32 is an image pipeline: what happens to its planes after its graph has run.
-namespace domains {
-constexpr uint32_t image_network = 32;
-// Whether the buffers are as many and as large as the planes.
-bool fits_image_network(std::span<tarsine_nn_tensordef const> in, std::span<tarsine_nn_tensordef const> out);
-void finish_image(std::span<tarsine_nn_tensordef const> in, std::span<tarsine_nn_tensordef> out);
-}  // namespace domains
+// Runs a graph on the caller's buffers and describes its outputs. Runs under one network id wait for each
+// other. The calling thread keeps the priority that is asked for; a run that fails gives the vote back.
+int kavro_vul_v2_domains_execute(domains::ExecuteIn const&, std::span<tarsine_nn_tensordef const> inputs,
+                                 std::span<tarsine_nn_tensordef> outputs);
+
+// Ends what deserialize began; -1 where there is no such graph. A run that is under way goes on to its end.
+int kavro_vul_v2_domains_teardown(domains::TeardownIn const&);

@@ -10,8 +10,8 @@
 namespace kernels {
 
 constexpr uint32_t image_row = 2432, luma_rows = 1296, chroma_rows = 648;
-constexpr size_t luma_bytes = size_t(luma_rows) * image_row,
-                 image_bytes = luma_bytes + chroma_rows * image_row;
+constexpr size_t luma_bytes = size_t(luma_rows) * image_row;
+constexpr size_t image_bytes = luma_bytes + chroma_rows * image_row;
 
 constexpr uint32_t gain_rows = 164, gain_row = 292;  // of a plane, whose first and last column are its border
 constexpr size_t gain_plane_bytes = gain_rows * gain_row * 2;
@@ -24,22 +24,20 @@ using gain_t [[gnu::aligned(1), gnu::may_alias]] = uint16_t;
 // 65536. The first table changes the plane itself, the second one fills `second`; their borders stay.
 void modulate_gains(gain_t* plane, gain_t* second, gain_t const* tables);
 
-// Which bytes of an image lie between the same four gains. Those are 8 neighbours in a row, always.
-struct gain_pattern {
-  size_t start;       // in the image
-  uint32_t rows;      // of this part of the image
-  uint32_t width;     // bytes of a row that are written
-  uint32_t per_gain;  // rows from one row of gains to the next
-  uint32_t together;  // neighbours that get the same gain
-  int16_t center;     // the code that no gain changes
-  uint16_t least;     // smaller gains count as this one
+// What one pass over an image reads and writes. `source` and `result` are whole images.
+struct gain_pass {
+  uint8_t const* source;
+  gain_t const* gains;  // a plane
+  uint8_t* result;
 };
-constexpr gain_pattern luma = {0, luma_rows, image_row - 4, 8, 1, 0, 0},
-                       chroma = {luma_bytes, chroma_rows, image_row, 4, 2, 128, 16384};
 
-// Scales the image rows between the gain rows `first` and `last`; there are 163 such steps. `to` and `from`
-// are whole images.
-template <gain_pattern P>  // luma or chroma
-void apply_gains(uint8_t* to, uint8_t const* from, gain_t const* plane, uint32_t first, uint32_t last);
+// Each scales one half of the rows, and writes nothing else; so the halves may be done at the same time.
+//
+// Luma has a gain for every 8 x 8 bytes, and the last 4 bytes of each row are not written. Chroma has one for
+// every 4 x 4 pairs; its distance from 128 is scaled, and never by less than 1.
+void zel_gain_apply_luma_top(gain_pass const&);       // rows 0 to 651
+void zel_gain_apply_luma_bottom(gain_pass const&);    // the others
+void zel_gain_apply_chroma_top(gain_pass const&);     // rows 0 to 325
+void zel_gain_apply_chroma_bottom(gain_pass const&);  // the others
 
 }  // namespace kernels

@@ -1,64 +1,111 @@
-// The end of the image network. Its graph makes a coarse plane of gains; here they are applied to the
-// client's image, luma and chroma each in two halves at once.
-#include "include/kavro_domains.h"
+#include "src/image_network.h"
+
+#include <string_view>
+
 #include "include/log.h"
+#include "include/os_drel.h"
 #include "kernels/image_gain.h"
 
 using namespace kernels;
 
 namespace {
 
-struct Half {
-  uint8_t* to;
-  uint8_t const* from;
-  gain_t const* gains;
-  uint32_t first, last;
-};
-template <gain_pattern P> int apply(void const* half, Graph*) {
-  auto const& [to, from, gains, first, last] = *static_cast<Half const*>(half);
-  return apply_gains<P>(to, from, gains, first, last), 0;
-}
+enum Input { image = 1, factor_tables, input_count };
+enum Output { luma_gains, result_image, chroma_gains, output_count };
 
-template <gain_pattern P> void apply_in_halves(uint8_t* to, uint8_t const* from, gain_t const* gains) {
-  constexpr uint32_t steps = gain_rows - 1, middle = (steps + 1) / 2;
-  Half const top = {to, from, gains, 0, middle}, bottom = {to, from, gains, middle, steps};
-  pelk::BGExecutionReturn done;
-  pelk::send_to_vector_threads({&top, apply<P>, nullptr, &done});
-  apply<P>(&bottom, nullptr);
-  pelk::wait_for_background(done);
+// Does one half of each pass: on a thread where it gets a stack and a thread, else on that of its caller.
+class Half {
+ public:
+  using Kernel = void (*)(gain_pass const&);
+
+  explicit Half(std::string_view thread_name) {
+    thread_name.copy(attr_.name, sizeof attr_.name - 1);
+    attr_.stack_size = 16384;
+    attr_.stack = drel_malloc(attr_.stack_size);
+    attr_.priority = 182;
+  }
+  ~Half() { drel_free(attr_.stack); }
+  Half(Half const&) = delete;
+
+  bool has_stack() const { return attr_.stack != nullptr; }
+
+  // Whether it got its thread. Either way the work is done once finish() returns.
+  bool start(Kernel kernel, gain_pass const& pass) {
+    kernel_ = kernel;
+    pass_ = pass;
+    has_thread_ = has_stack() && drel_thread_create(&thread_, &attr_, work, this) == 0;
+    return has_thread_;
+  }
+  void finish() {
+    if (!has_thread_) return work(this);
+    int status;
+    drel_thread_join(thread_, &status);
+  }
+
+ private:
+  static void work(void* self) {
+    Half const& half = *static_cast<Half*>(self);
+    half.kernel_(half.pass_);
+  }
+
+  drel_thread_attr_t attr_;
+  drel_thread_t thread_ = 0;
+  bool has_thread_ = false;
+  Kernel kernel_ = nullptr;
+  gain_pass pass_{};
+};
+
+void describe(tarsine_nn_tensordef& output, uint32_t height, uint32_t width, uint32_t bytes) {
+  output.batches = output.depth = 1;
+  output.height = height;
+  output.width = width;
+  output.data_valid_len = bytes;
 }
 
 }  // namespace
 
-bool domains::fits_image_network(std::span<tarsine_nn_tensordef const> in,
-                                 std::span<tarsine_nn_tensordef const> out) {
-  return in.size() >= 3 && out.size() >= 3 && in[1].data_len >= image_bytes &&
-         in[2].data_len >= gain_tables_bytes && out[0].data_len >= gain_plane_bytes &&
-         out[1].data_len >= image_bytes && out[2].data_len >= gain_plane_bytes;
+int check_image_buffers(std::span<tarsine_nn_tensordef const> inputs,
+                        std::span<tarsine_nn_tensordef const> outputs) {
+  constexpr int too_few = -1, too_small = 6;
+  if (inputs.size() < input_count || outputs.size() < output_count) return too_few;
+  bool const room =
+      inputs[image].data_len >= image_bytes && inputs[factor_tables].data_len >= gain_tables_bytes &&
+      outputs[luma_gains].data_len >= gain_plane_bytes && outputs[result_image].data_len >= image_bytes &&
+      outputs[chroma_gains].data_len >= gain_plane_bytes;
+  return room ? 0 : too_small;
 }
 
-void domains::finish_image(std::span<tarsine_nn_tensordef const> in, std::span<tarsine_nn_tensordef> out) {
-  auto const from = static_cast<uint8_t const*>(in[1].data);
-  auto const to = static_cast<uint8_t*>(out[1].data);
-  auto const luma_gains = static_cast<gain_t*>(out[0].data), chroma_gains = static_cast<gain_t*>(out[2].data);
+void finish_image(std::span<tarsine_nn_tensordef const> inputs, std::span<tarsine_nn_tensordef> outputs) {
+  auto const plane = [&](Output which) { return static_cast<gain_t*>(outputs[which].data); };
+  auto const source = static_cast<uint8_t const*>(inputs[image].data);
+  auto const result = static_cast<uint8_t*>(outputs[result_image].data);
+  gain_pass const luma = {source, plane(luma_gains), result}, chroma = {source, plane(chroma_gains), result};
 
   log_line("tarsine/src/kavro_interface:210:KAVRO_TEST: GainModulation start");
-  modulate_gains(luma_gains, chroma_gains, static_cast<gain_t const*>(in[2].data));
+  modulate_gains(plane(luma_gains), plane(chroma_gains),
+                 static_cast<gain_t const*>(inputs[factor_tables].data));
   log_line("tarsine/src/kavro_interface:229:KAVRO_TEST: GainModulation End");
 
   log_line("tarsine/src/kavro_interface:352:KAVRO_TEST: START Y \n");
-  log_line("tarsine/src/kavro_interface:409:thread spawn success\n");
-  apply_in_halves<luma>(to, from, luma_gains);
+  Half top("th1"), bottom("th2");
+  if (!top.has_stack()) log_line("tarsine/src/kavro_interface:376:thread spawn failure at stack mem1\n");
+  if (!bottom.has_stack()) log_line("tarsine/src/kavro_interface:391:thread spawn failure at stack mem2\n");
+  top.start(zel_gain_apply_luma_top, luma);
+  log_line(bottom.start(zel_gain_apply_luma_bottom, luma)
+               ? "tarsine/src/kavro_interface:409:thread spawn success\n"
+               : "tarsine/src/kavro_interface:405:thread spawn failure\n");
+  top.finish();
+  bottom.finish();
   log_line("tarsine/src/kavro_interface:415:KAVRO_TEST: DONE Y\n");
-  log_line("tarsine/src/kavro_interface:417:KAVRO_TEST: START UV\n");
-  log_line("tarsine/src/kavro_interface:442:thread spawn success\n");
-  apply_in_halves<chroma>(to, from, chroma_gains);
 
-  auto const describe = [](tarsine_nn_tensordef& t, uint32_t height, uint32_t width, uint32_t bytes) {
-    t.batches = t.depth = 1, t.height = height, t.width = width;
-    t.data_valid_len = bytes;
-  };
-  describe(out[1], image_bytes, 1, image_bytes);
-  describe(out[2], gain_rows, gain_row, gain_plane_bytes);
+  log_line("tarsine/src/kavro_interface:417:KAVRO_TEST: START UV\n");
+  top.start(zel_gain_apply_chroma_top, chroma);
+  log_line(bottom.start(zel_gain_apply_chroma_bottom, chroma)
+               ? "tarsine/src/kavro_interface:442:thread spawn success\n"
+               : "tarsine/src/kavro_interface:438:thread spawn failure\n");
+  top.finish();
+  bottom.finish();
+  describe(outputs[result_image], image_bytes, 1, image_bytes);
+  describe(outputs[chroma_gains], gain_rows, gain_row, gain_plane_bytes);
   log_line("tarsine/src/kavro_interface:456:KAVRO_TEST: DONE UV\n");
 }

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <random>
 #include <vector>
 
@@ -59,13 +60,27 @@ TEST(ImageGain, ModulatesTowardsOne) {
 
 TEST(ImageGain, ScalesEveryByteByTheGainAtItsPlace) {
   auto const image = random_codes<uint8_t>(image_bytes);
-  Gains usual = random_codes<uint16_t>(gain_rows * gain_row);
-  for (uint16_t& g : usual) g = 12000 + g % 10000;
-  for (Gains const& plane : {usual, random_codes<uint16_t>(usual.size())}) {
+  Gains const wild = random_codes<uint16_t>(gain_rows * gain_row);
+  Gains usual = wild;
+  for (uint16_t& gain : usual) gain = 12000 + gain % 10000;
+  // In each stripe of rows two gains alternate, whose difference just fits 16 signed bits or just does not. A
+  // few single ones are far from all others.
+  Gains stripes = wild;
+  for (size_t i = 0; i < stripes.size(); ++i)
+    stripes[i] = 100 + wild[i] % 2 * (32767 + i / (5 * gain_row) % 2);
+  for (size_t row = 1; row < 160; row += 10) stripes[row * gain_row + row / 10] = 65535;
+  for (Gains const& plane : {usual, wild, stripes}) {
     std::vector<uint8_t> result(image_bytes, 77);
-    apply_gains<luma>(result.data(), image.data(), plane.data(), 0, 82);
-    apply_gains<luma>(result.data(), image.data(), plane.data(), 82, gain_rows - 1);
-    apply_gains<chroma>(result.data(), image.data(), plane.data(), 0, gain_rows - 1);
+    gain_pass const pass = {image.data(), plane.data(), result.data()};
+    auto const untouched = [&](size_t from, size_t to) {
+      return std::all_of(&result[from], &result[to - 1] + 1, [](uint8_t code) { return code == 77; });
+    };
+    zel_gain_apply_luma_top(pass);
+    ASSERT_TRUE(untouched(652 * image_row, image_bytes));
+    zel_gain_apply_chroma_bottom(pass);
+    ASSERT_TRUE(untouched(652 * image_row, luma_bytes + 326 * image_row));
+    zel_gain_apply_luma_bottom(pass);
+    zel_gain_apply_chroma_top(pass);
     size_t i = 0;
     for (int y = 0; y < int(luma_rows); ++y)
       for (int x = 0; x < int(image_row); ++x, ++i)

@@ -74,6 +74,29 @@ TEST_F(GraphById, TellsWhatItRefuses) {
   EXPECT_EQ(graph_handle_serialize(nullptr, nullptr, 0), 0);
 }
 
+TEST_F(GraphById, DescribesTheOutputsThatItHas) {
+  ASSERT_EQ(capi_prepare(id), 0);
+  float data[2] = {};
+  tarsine_nn_tensordef const buffer = {0, 0, 0, 0, data, sizeof data, 0, 0};
+  tarsine_nn_tensordef one_too_many[] = {buffer, buffer};
+  EXPECT_EQ(graph_execute_by_id(id, {&buffer, 1}, one_too_many), -1);
+  auto const described = [](tarsine_nn_tensordef const& t) {
+    return std::array{t.batches, t.height, t.width, t.depth, t.data_valid_len, t.dtype};
+  };
+  EXPECT_EQ(described(one_too_many[0]), (std::array{1u, 1u, 1u, 2u, 8u, 4u}));
+  EXPECT_EQ(described(one_too_many[1]), described(buffer));
+}
+
+TEST(WriteBufferToFile, TellsWhetherItDid) {
+  std::string const path = testing::TempDir() + "buffer";
+  ASSERT_EQ(write_buffer_to_file("abc", path.c_str(), 2), 0);
+  std::string written;
+  std::ifstream(path) >> written;
+  EXPECT_EQ(written, "ab");
+  EXPECT_EQ(write_buffer_to_file("abc", "/no/such/folder/buffer", 2), -1);
+  EXPECT_EQ(write_buffer_to_file("abc", "/dev/full", 2), -1);
+}
+
 TEST_F(GraphById, NamesOpsByTheirType) {
   struct {
     int32_t type;

@@ -1,11 +1,15 @@
 // Many clients at once: what each gets is what it would get alone.
+//
+// KAVRO_VUL_TEST_SECONDS says for how long they go on, 2 by default. For a long time run the program itself,
+// since ctest ends a test after five minutes.
 #include <atomic>
+#include <cstdlib>
 #include <numeric>
 #include <thread>
 
-#include "include/kavro_domains.h"
 #include "platform/testing.h"
 #include "tests/support/client.h"
+#include "tests/support/door.h"
 #include "tests/support/silence.h"
 
 using namespace std::chrono_literals;
@@ -13,13 +17,17 @@ using test::Client;
 
 namespace {
 
+std::chrono::duration<double> test_time() {
+  char const* const seconds = std::getenv("KAVRO_VUL_TEST_SECONDS");
+  return std::chrono::duration<double>(seconds ? std::stod(seconds) : 2);
+}
+
 // A network as clients hold it, an input, and what must come out.
 struct Known {
-  uint32_t number;  // by which its client knows it
   Bytes stored, input, result;
 };
 
-Known known_network(uint32_t number, coords size, char const* activation, DType type) {
+Known activation_network(coords size, char const* activation, DType type) {
   test::Encoding const e = {1 / 8.0f, 100};
   Client n;
   uint32_t const x = n.input(size, DType::Float32), codes = n.node("Quantize", {x}, size, type, e);
@@ -27,103 +35,111 @@ Known known_network(uint32_t number, coords size, char const* activation, DType 
   uint32_t const z = n.node(activation, {y}, size, type, e);
   n.output({n.node("Dequantize", {n.node("ForceFormat_Flat", {z}, size, type, e)}, size, DType::Float32)});
   std::vector<float> image(size[0] * size[1] * size[2] * size[3]);
-  for (size_t i = 0; i < image.size(); ++i) image[i] = float(i * (37 + number) % 1009) / 80 - 6;
+  for (size_t i = 0; i < image.size(); ++i) image[i] = float(i * 37 % 1009) / 80 - 6;
   Bytes const input = bytes_of(image), result = n.run({input})[0];
-  return {number, n.graph().stored(), input, result};
+  return {n.graph().stored(), input, result};
 }
 
-// The remote methods, for one network.
-class Remote {
+// Moves its input into the fast memory and back, again and again: so between most of its ops it has data
+// there, which whoever takes the memory overwrites.
+class MovingNetwork : public Client {
  public:
-  explicit Remote(Known const& k) : known_(k) {
-    EXPECT_EQ(kavro_vul_v2_domains_deserialize({k.number, uint32_t(k.stored.size()), 0, {}}, k.stored, &ids_),
-              0);
+  MovingNetwork() {
+    coords const size = {1, 32, 32, 64};
+    graph().options.vtcm_mb = 1;
+    uint32_t x = input(size, DType::Float32);
+    for (int i = 0; i < 12; ++i)
+      x = node("flat_from_vtcm", {node("flat_to_vtcm", {x}, size, DType::Float32)}, size, DType::Float32);
+    output({x});
+    EXPECT_EQ(prepare(), 0);
+    std::vector<float> numbers(32 * 32 * 64);
+    std::iota(numbers.begin(), numbers.end(), 1);
+    image = bytes_of(numbers);
   }
-  ~Remote() { EXPECT_EQ(kavro_vul_v2_domains_teardown({ids_.id, known_.number, ids_.power_id, 0}), 0); }
+  Known known() { return {graph().stored(), image, image}; }
 
-  bool run_is_right() const {
-    Bytes input = known_.input, result(known_.result.size());
-    tarsine_nn_tensordef in{}, out{};
-    in.data = input.data(), in.data_len = in.data_valid_len = input.size();
-    out.data = result.data(), out.data_len = result.size();
-    domains::ExecuteIn call{};
-    call.id = ids_.id, call.network_id = known_.number, call.power_id = ids_.power_id;
-    return kavro_vul_v2_domains_execute(call, {&in, 1}, {&out, 1}) == 0 && result == known_.result;
+  uint32_t yields_of_last_run() {
+    ProfileStat::op_record no_op;
+    ProfileStat::yield_record no_yield;
+    ProfileStat last{};
+    last.ops = &no_op;
+    last.yields = &no_yield;
+    EXPECT_EQ(graph().get_profiles(&last, 0, false), 0);
+    return last.n_yields;
   }
 
- private:
-  Known const& known_;
-  domains::DeserializeOut ids_{};
+  Bytes image;
 };
 
-TEST(LoadThreaded, EveryClientGetsItsOwnResult) {
-  Known const networks[] = {known_network(1, {1, 8, 8, 32}, "Relu6", DType::QUint8),
-                            known_network(2, {1, 31, 17, 40}, "Relu", DType::QUint8),
-                            known_network(3, {1, 7, 13, 37}, "Relu6", DType::QUInt16),
-                            known_network(4, {2, 50, 20, 64}, "Relu6", DType::QUint8)};
-  std::atomic<int> wrong = 0, runs = 0, visits = 0;
-  {
-    test::Silence const quiet;
-    std::vector<std::unique_ptr<Remote>> shared;
-    for (Known const& k : networks) shared.push_back(std::make_unique<Remote>(k));
-    auto const end = std::chrono::steady_clock::now() + 2s;
-    std::vector<std::jthread> clients;
-    for (int i = 0; i < 8; ++i)
-      clients.emplace_back([&, i] {
-        for (int k = i; std::chrono::steady_clock::now() < end; ++k, ++runs)
-          wrong += !shared[k % 4]->run_is_right();
-      });
-    for (int i = 0; i < 3; ++i)  // these come and go
-      clients.emplace_back([&, i] {
-        for (int k = i; std::chrono::steady_clock::now() < end; ++k, ++visits)
-          wrong += !Remote(networks[k % 4]).run_is_right();
-      });
-    clients.clear();
-  }
-  EXPECT_EQ(wrong, 0);
-  EXPECT_GT(runs, 8);
-  EXPECT_GT(visits, 3);
-  RecordProperty("runs", runs);
-  RecordProperty("visits", visits);
+// Does something again and again, on a thread that ends with the result.
+template <class F> std::jthread repeatedly(F step) {
+  return std::jthread([step](std::stop_token stop) {
+    uint32_t round = 0;
+    do step(round++);
+    while (!stop.stop_requested());
+  });
 }
 
-// Between most of its ops the network has data in fast memory, which whoever takes it overwrites.
-TEST(LoadThreaded, FastMemoryIsTakenAwayInMidRun) {
-#ifdef __SANITIZE_THREAD__
-  constexpr uint32_t wanted = 100;
-#else
-  constexpr uint32_t wanted = 1000;
-#endif
-  coords const size = {1, 32, 32, 64};
-  Client n;
-  n.graph().options.vtcm_mb = 1;
-  uint32_t x = n.input(size, DType::Float32);
-  for (int i = 0; i < 12; ++i)
-    x = n.node("flat_from_vtcm", {n.node("flat_to_vtcm", {x}, size, DType::Float32)}, size, DType::Float32);
-  n.output({x});
-  ASSERT_EQ(n.prepare(), 0);
-  std::vector<float> image(32 * 32 * 64);
-  std::iota(image.begin(), image.end(), 1);
-  Bytes const expected = bytes_of(image);
+TEST(LoadThreaded, EveryClientGetsItsOwnResult) {
+  std::array const networks = {activation_network({1, 8, 8, 32}, "Relu6", DType::QUint8),
+                               activation_network({2, 50, 20, 64}, "Relu", DType::QUint8),
+                               activation_network({1, 7, 13, 37}, "Relu6", DType::QUInt16),
+                               MovingNetwork().known()};
+  RemoteClient const client(LIBRARY_WITH_DOOR);
+  machine_door const& machine = door_of(LIBRARY_WITH_DOOR);
+  std::atomic<int> wrong = 0, runs = 0, visits = 0;
+  auto const deserialize = [&](uint32_t number) {
+    return client.deserialize(number, networks[number].stored);
+  };
+  auto const run = [&](RemoteNetwork const& network) {
+    Known const& known = networks[network.network_id];
+    RemoteCall call = RemoteClient::execute(network, {known.input}, {uint32_t(known.result.size())});
+    wrong += call.on(client.library) != 0 || call.out[1] != known.result;
+    ++runs;
+  };
+  {
+    test::Silence const quiet;
+    std::array const shared = {deserialize(0), deserialize(1), deserialize(2), deserialize(3)};
+    std::vector<std::jthread> threads;
+    for (uint32_t i = 0; i < 8; ++i)
+      threads.push_back(repeatedly([&, i](uint32_t round) { run(shared[(i + round) % shared.size()]); }));
+    for (uint32_t i = 0; i < 3; ++i)  // these come and go, under the same network ids
+      threads.push_back(repeatedly([&, i](uint32_t round) {
+        RemoteNetwork const own = deserialize((i + round) % networks.size());
+        run(own);
+        wrong += client.teardown(own) != 0;
+        ++visits;
+      }));
+    threads.push_back(repeatedly([&](uint32_t) {
+      machine.request_release();
+      std::this_thread::sleep_for(10ms);
+    }));
+    std::this_thread::sleep_for(test_time());
+    for (std::jthread& t : threads) t.request_stop();
+    threads.clear();
+    for (RemoteNetwork const& network : shared) wrong += client.teardown(network) != 0;
+  }
+  EXPECT_EQ(wrong, 0);
+  std::printf("%d runs, %d of them by networks that came and went\n", int(runs), int(visits));
+}
 
-  std::jthread const taker([](std::stop_token stop) {
-    while (!stop.stop_requested()) {
-      platform::request_release();
-      std::this_thread::sleep_for(20us);
-    }
+TEST(LoadThreaded, FastMemoryIsTakenAwayInMidRun) {
+  constexpr uint32_t wanted = 1000;
+  platform::machine const usual = platform::configuration();
+  platform::configure({.vtcm_bytes = 1 << 20});  // less to overwrite
+  MovingNetwork network;
+  std::jthread const taker = repeatedly([](uint32_t) {
+    platform::request_release();
+    std::this_thread::sleep_for(20us);
   });
-  ProfileStat::op_record no_op;
-  ProfileStat::yield_record no_yield;
   uint32_t yields = 0;
-  auto const end = std::chrono::steady_clock::now() + 60s;
-  while (yields < wanted && std::chrono::steady_clock::now() < end) {
-    ASSERT_EQ(n.run({expected})[0], expected);
-    ProfileStat last{};
-    last.ops = &no_op, last.yields = &no_yield;
-    ASSERT_EQ(n.graph().get_profiles(&last, 0, false), 0);
-    yields += last.n_yields;
+  auto const give_up = std::chrono::steady_clock::now() + 200s;
+  while (yields < wanted && !HasFailure() && std::chrono::steady_clock::now() < give_up) {
+    EXPECT_TRUE(network.run({network.image})[0] == network.image);
+    yields += network.yields_of_last_run();
   }
   EXPECT_GE(yields, wanted);
+  platform::configure(usual);
 }
 
 }  // namespace

@@ -1,7 +1,8 @@
 // The whole library, as its clients see it.
-#include <dlfcn.h>
 #include <gtest/gtest.h>
 
+#include <set>
+#include <sstream>
 #include <thread>
 
 #include "kernels/image_gain.h"
@@ -23,7 +24,43 @@ std::vector<float> numbers(uint32_t n) {
   return all;
 }
 
+domains::ExecuteIn& fields_of(RemoteCall& execute) {
+  return reinterpret_cast<domains::ExecuteIn&>(*execute.in[0].data());
+}
+
+// The source lines that the interface names in what it prints during a call.
+using Lines = std::vector<int>;
+template <class F> Lines lines_printed_by(F call) {
+  testing::internal::CaptureStdout();
+  call();
+  std::istringstream printed(testing::internal::GetCapturedStdout());
+  Lines all;
+  int number;
+  for (std::string line; std::getline(printed, line);)
+    if (std::sscanf(line.c_str(), "tarsine/src/kavro_interface:%d:", &number) == 1) all.push_back(number);
+  return all;
+}
+
 }  // namespace
+
+TEST(Library, ExportsItsEntryAndNothingOfItsInsides) {
+  std::FILE* const list = popen(NM " --dynamic --defined-only --demangle '" LIBRARY "'", "r");
+  ASSERT_NE(list, nullptr);
+  std::set<std::string> names;
+  for (char name[4096]; std::fscanf(list, "%*s %*c %4095[^\n]", name) == 1;) {
+    std::string_view const with_arguments = name;
+    names.emplace(with_arguments.substr(0, with_arguments.find('(')));
+  }
+  ASSERT_EQ(pclose(list), 0);
+  std::string const entry = "kavro_vul_v2_domains_skel_handle_invoke";
+  for (char const* const suffix : {"", "_uri", "_mide_version", "_names"})
+    EXPECT_TRUE(names.contains(entry + suffix)) << suffix;
+  EXPECT_TRUE(names.contains("kro_convbbb_stride1"));
+  for (std::string const& name : names)
+    for (char const* const inner :
+         {"std::", "__gnu_cxx", "typeinfo", "vtable", "drel_", "nn_os_", "capi_", "graph_registry"})
+      EXPECT_EQ(name.find(inner), std::string::npos) << name;
+}
 
 TEST(RemoteInterface, RunsANetwork) {
   RemoteClient const client(LIBRARY);
@@ -57,6 +94,57 @@ TEST(RemoteInterface, RunsANetwork) {
   EXPECT_EQ(close.on(client.library), 0);
 }
 
+TEST(RemoteInterface, TellsItsProgress) {
+  Bytes const stored = copying_network({1, 1, 1, 4});
+  RemoteClient const client(LIBRARY);
+  testing::internal::CaptureStdout();
+  RemoteNetwork const network = client.deserialize(7, stored);
+  RemoteCall run = RemoteClient::execute(network, {Bytes(16)}, {16});
+  fields_of(run).priority = 150;
+  run.on(client.library);
+  client.teardown(network);
+  std::string const graph = "graph_id " + std::to_string(network.id) + " \\(network 7\\) ";
+  std::string expected;
+  for (std::string const& line : std::vector<std::string>{
+           "88:KAVRO_TEST: Net id in deserialize", "92:KAVRO VUL version: 2.5.4", "136:end ddserialize 0",
+           "250:KAVRO_TEST start: " + graph + "issue execution call. Priority 150",
+           "253:KAVRO_TEST: start exe for 7\n", "314:KAVRO_TEST: network 7 is running at [0-9]+ Hz.",
+           "317:KAVRO_TEST: start net\n", "329:KAVRO_TEST: end net. Result 0\n",
+           "477:KAVRO_TEST: " + graph + "return execution call. Latency [0-9]+ us",
+           "479:KAVRO_TEST: return exe 0", "489:KAVRO_TEST: Net id in teardown",
+           "518:destroyed context successfully", "523:return teardown, 0"})
+    expected += "tarsine/src/kavro_interface:" + line + "\n";
+  std::string const printed = testing::internal::GetCapturedStdout();
+  EXPECT_TRUE(testing::internal::RE::FullMatch(printed, expected)) << printed;
+}
+
+TEST(RemoteInterface, RefusesNetworksThatCannotRun) {
+  Bytes const sound = copying_network({1, 1, 1, 4});
+  Bytes needs_a_gigabyte = sound;
+  needs_a_gigabyte[3] = std::byte(0x40);
+  RemoteClient const client(LIBRARY);
+  RemoteNetwork const before = client.deserialize(7, sound);
+  for (Bytes const& stored :
+       {Bytes(), Bytes(sound.begin(), sound.begin() + sound.size() / 2), needs_a_gigabyte}) {
+    RemoteNetwork refused;
+    EXPECT_EQ(lines_printed_by([&] { refused = client.deserialize(7, stored); }), (Lines{88, 92, 118}));
+    EXPECT_NE(refused.status, 0);
+    EXPECT_EQ(refused.id, 0u);
+  }
+  EXPECT_EQ(client.deserialize(7, needs_a_gigabyte).status, 97);
+  for (uint32_t id = before.id + 1; id <= before.id + 4; ++id)
+    EXPECT_EQ(client.teardown({0, 7, id, 0}), -1) << "it was left behind";
+  EXPECT_EQ(client.teardown(before), 0);
+}
+
+TEST(RemoteInterface, LetsNoExceptionOut) {
+  auto const usual = std::exchange(VEK_power_destroy_client, [](void*) -> int { throw std::bad_alloc(); });
+  domains::TeardownIn fields{};
+  remote_arg slot = {{&fields, sizeof fields}};
+  EXPECT_EQ(kavro_vul_v2_domains_skel_handle_invoke(0, 0, remote_method(domains::teardown, 1, 0), &slot), -1);
+  VEK_power_destroy_client = usual;
+}
+
 TEST(RemoteInterface, RefusesCallsThatDoNotFit) {
   RemoteClient const client(LIBRARY);
   EXPECT_EQ(client.library.invoke(0, remote_method(5, 0, 0), nullptr), domains::no_such_method);
@@ -70,7 +158,10 @@ TEST(RemoteInterface, RefusesCallsThatDoNotFit) {
   RemoteCall deserialize(domains::deserialize, domains::DeserializeIn{7, 64, 0, {}}, std::vector<char>(64));
   deserialize.out = {Bytes(sizeof(domains::DeserializeOut))};
 
-  auto const with = [](RemoteCall c, auto change) { return change(c), c; };
+  auto const with = [](RemoteCall c, auto change) {
+    change(c);
+    return c;
+  };
   auto const set = [](Bytes& b, size_t word, uint32_t value) { std::memcpy(&b[word * 4], &value, 4); };
   struct {
     char const* what;
@@ -105,6 +196,8 @@ TEST(RemoteInterface, RefusesCallsThatDoNotFit) {
       for (uint32_t const x : {0u, 1u, 32u, 255u, 0x80000000u, ~0u})
         with(run, [&](RemoteCall& c) { set(c.in[b], i, x); }).on(client.library);
   EXPECT_EQ(RemoteCall(run).on(client.library), 0);
+  constexpr uint32_t unused_bits = 7 << 5;
+  EXPECT_EQ(with(run, [](RemoteCall& c) { c.method |= unused_bits; }).on(client.library), 0);
   EXPECT_EQ(client.teardown(network), 0);
 }
 
@@ -112,16 +205,13 @@ namespace {
 
 class PowerVotes : public testing::Test {
  protected:
-  PowerVotes() {
-    void* const same = dlopen(LIBRARY_WITH_DOOR, RTLD_NOW | RTLD_NOLOAD);
-    machine = static_cast<machine_door const*>(dlsym(same, "door"));
-    dlclose(same);
-  }
+  PowerVotes() { votes(); }
+
   // Those since the last time under numbers that clients have; graphs vote under their addresses.
   std::vector<VEK_power_request> votes() {
     std::vector<VEK_power_request> all;
-    for (auto const& [client, request] : machine->take_power_votes())
-      if (uintptr_t(client) < 4096) all.push_back(request);
+    for (auto const& [client, request] : machine.take_power_votes())
+      if (uintptr_t(client) <= UINT32_MAX) all.push_back(request);
     return all;
   }
   // The levels that they ask for; 0 gives them back.
@@ -133,7 +223,7 @@ class PowerVotes : public testing::Test {
   }
 
   RemoteClient const client{LIBRARY_WITH_DOOR};
-  machine_door const* machine;
+  machine_door const& machine = door_of(LIBRARY_WITH_DOOR);
   Bytes const stored = copying_network({1, 1, 1, 4});
 };
 
@@ -145,8 +235,9 @@ TEST_F(PowerVotes, SurroundTheWork) {
   RemoteCall run = RemoteClient::execute(network, {Bytes(16)}, {16});
   EXPECT_EQ(run.on(client.library), 0);
   EXPECT_EQ(targets(), Targets{});
-  auto& fields = reinterpret_cast<domains::ExecuteIn&>(*run.in[0].data());
-  fields.place_vote = fields.release_vote = 1, fields.corners = {5, 9, 1};
+  domains::ExecuteIn& fields = fields_of(run);
+  fields.vote_option.placeVote = fields.vote_option.releaseVote = 1;
+  fields.power_corners = {5, 9, 1};
   EXPECT_EQ(run.on(client.library), 0);
   EXPECT_EQ(targets(), (Targets{4, 0}));
   fields.vote_mode = 1;
@@ -165,33 +256,66 @@ TEST_F(PowerVotes, SurroundTheWork) {
     EXPECT_EQ((Targets{levels.target, levels.min, levels.max}), (Targets{3, 1, 7}));
 }
 
+TEST_F(PowerVotes, AreTheRecordsThatTheServiceReads) {
+  struct {
+    domains::Corners corners;
+    uint8_t mode;
+    uint32_t latency;
+    uint8_t target, min, max;
+  } const cases[] = {{{4, 9, 1}, 16, 500, 3, 0, 0},
+                     {{3, 8, 2}, 16, 1000, 2, 1, 7},
+                     {{~0u, 5, 6}, 16, 100, 0, 5, 4},
+                     {{0, 5, 6}, 4, 65535, 0, 0, 0}};
+  RemoteNetwork const network = client.deserialize(1, stored);
+  RemoteCall run = RemoteClient::execute(network, {Bytes(16)}, {16});
+  fields_of(run).vote_option.placeVote = 1;
+  votes();
+  for (auto const& [corners, mode, latency, target, min, max] : cases) {
+    fields_of(run).power_corners = corners;
+    EXPECT_EQ(run.on(client.library), 0);
+    std::vector<uint8_t> record(120);
+    record[0] = 12;
+    for (int const flag : {8, 9, 11, 16, 36}) record[flag] = 1;
+    record[10] = mode;
+    std::memcpy(&record[12], &latency, 4);
+    for (int const levels : {20, 40}) std::ranges::copy(std::array{target, min, max}, &record[levels]);
+    EXPECT_EQ(bytes_of(votes()), bytes_of(record)) << corners.targetCorner;
+  }
+  client.teardown(network);
+}
+
 TEST_F(PowerVotes, EndTheCallWhereTheyFail) {
+  int const message_of_vote[] = {106, 125, 136};
   for (uint32_t const nth : {0, 1, 2}) {
-    machine->fail_once("VEK_power_set", 77, nth);
-    EXPECT_EQ(client.deserialize(1, stored, 1).status, 77);
+    machine.fail_once("VEK_power_set", 77, nth);
+    EXPECT_EQ(lines_printed_by([&] { EXPECT_EQ(client.deserialize(1, stored, 1).status, 77); }),
+              (Lines{88, 92, message_of_vote[nth]}));
   }
   RemoteNetwork const network = client.deserialize(1, stored);
   ASSERT_EQ(network.status, 0);
-  for (uint32_t id = 1; id < network.id; ++id)
+  for (uint32_t id = network.id - 2; id < network.id; ++id)
     EXPECT_EQ(client.teardown({0, 2, id, 0}), -1) << "a graph that nobody knows of";
   targets();
 
   RemoteCall run = RemoteClient::execute(network, {Bytes(16)}, {16});
-  auto& fields = reinterpret_cast<domains::ExecuteIn&>(*run.in[0].data());
-  fields.place_vote = fields.release_vote = 1, fields.corners = {5, 9, 1};
-  machine->fail_once("VEK_power_set", 77, 0);
+  domains::ExecuteIn& fields = fields_of(run);
+  fields.vote_option.placeVote = fields.vote_option.releaseVote = 1;
+  fields.power_corners = {5, 9, 1};
+  machine.fail_once("VEK_power_set", 77, 0);
   EXPECT_EQ(run.on(client.library), 77);
   EXPECT_EQ(targets(), Targets{});
-  machine->fail_once("drel_thread_set_priority", 78, 0);
+  machine.fail_once("drel_thread_set_priority", 78, 0);
   EXPECT_EQ(run.on(client.library), 78);
   EXPECT_EQ(targets(), (Targets{4, 0}));
   fields.id = 1;
   EXPECT_EQ(run.on(client.library), -1);
   EXPECT_EQ(targets(), (Targets{4, 0}));
 
-  machine->fail_once("VEK_power_set", 77, 0);
+  machine.fail_once("VEK_power_set", 77, 0);
   EXPECT_EQ(client.teardown(network, 1), 77);
-  EXPECT_EQ(client.teardown(network, 1), 0) << "it was still there";
+  machine.fail_once("VEK_power_destroy_client", 79, 0);
+  EXPECT_EQ(lines_printed_by([&] { EXPECT_EQ(client.teardown(network, 1), 0) << "it was still there"; }),
+            (Lines{489, 516, 523}));
 }
 
 // Several networks run while others come and go.
@@ -241,34 +365,89 @@ TEST(RemoteInterfaceThreaded, TearsDownWhatRuns) {
   }
 }
 
-TEST(RemoteInterface, FinishesTheImageNetwork) {
-  using namespace kernels;
-  RemoteClient const client(LIBRARY);
+namespace {
+
+using namespace kernels;
+
+// The graph says 3 everywhere. The tables make 2 of that for luma, and 1.5 for chroma.
+class ImageNetworkThreaded : public testing::Test {
+ protected:
+  ImageNetworkThreaded() {
+    std::vector<uint16_t> tables(gain_tables_bytes / 2, 32768);
+    std::fill(tables.begin() + tables.size() / 2, tables.end(), 16384);
+    in = {bytes_of(std::vector<uint16_t>(gain_rows * gain_row, 3 * 16384)),
+          Bytes(image_bytes, std::byte(100)), bytes_of(tables)};
+  }
+  ~ImageNetworkThreaded() override { client.teardown(network); }
+
+  // In the first and the last row of each half.
+  static void expect_scaled(RemoteCall const& run) {
+    auto const code = [&](size_t row) { return int(run.out[2][row * image_row + 1000]); };
+    for (size_t const row : {0, 651, 652, 1295}) EXPECT_EQ(code(row), 200) << row;
+    for (size_t const row : {0, 325, 326, 647}) EXPECT_EQ(code(luma_rows + row), 128 - 42) << row;
+  }
+
+  RemoteClient const client{LIBRARY_WITH_DOOR};
   RemoteNetwork const network = client.deserialize(
       domains::image_network, copying_network({1, gain_rows, gain_row, 1}, DType::QUInt16));
-  ASSERT_EQ(network.status, 0);
-  std::vector<uint16_t> const gains(gain_rows * gain_row, 3 * 16384);
-  std::vector<uint16_t> half_way(gain_tables_bytes / 2, 32768);
-  std::fill_n(half_way.begin() + half_way.size() / 2, half_way.size() / 2, 0);  // chroma stays
-  std::vector<uint8_t> const image(image_bytes, 100);
-
-  std::vector<Bytes> const in = {bytes_of(gains), bytes_of(image), bytes_of(half_way)};
+  std::vector<Bytes> in;
   std::vector<uint32_t> const out = {gain_plane_bytes, image_bytes, gain_plane_bytes};
-  RemoteCall run = RemoteClient::execute(network, in, out);
-  ASSERT_EQ(run.on(client.library), 0);
-  EXPECT_EQ(int(run.out[2][luma_bytes / 2]), 200);
-  EXPECT_EQ(int(run.out[2][luma_bytes + image_row * 300 + 5]), 100);
-  EXPECT_EQ(record_of<uint16_t>(run.out[1], 1), 2 * 16384);
-  EXPECT_EQ(record_of<uint16_t>(run.out[3], 1), 16384);
-  auto const [batches, height, width, depth, bytes, dtype] = record_of<domains::OutputRecord>(run.out[0], 2);
-  EXPECT_EQ((std::array{batches, height, width, depth, bytes}), (std::array{1u, 164u, 292u, 1u, 95776u}));
-  EXPECT_EQ(record_of<domains::OutputRecord>(run.out[0], 1).height, image_bytes);
+};
 
-  auto const status = [&](auto const& inputs, auto const& outputs) {
-    return RemoteClient::execute(network, inputs, outputs).on(client.library);
+}  // namespace
+
+TEST_F(ImageNetworkThreaded, ScalesTheImageByTheGainsOfItsGraph) {
+  RemoteCall run = RemoteClient::execute(network, in, out);
+  EXPECT_EQ(lines_printed_by([&] { EXPECT_EQ(run.on(client.library), 0); }),
+            (Lines{250, 253, 289, 290, 291, 293, 294, 295, 314, 317, 329,
+                   210, 229, 352, 409, 415, 417, 442, 456, 477, 479}));
+  expect_scaled(run);
+  EXPECT_EQ(record_of<uint16_t>(run.out[1], 1), 2 * 16384);
+  EXPECT_EQ(record_of<uint16_t>(run.out[3], 1), 24576);
+  using Record = std::array<uint32_t, 6>;
+  EXPECT_EQ(record_of<Record>(run.out[0], 0), (Record{1, 164, 292, 1, 95776, uint32_t(DType::QUInt16)}));
+  EXPECT_EQ(record_of<Record>(run.out[0], 1), (Record{1, 4727808, 1, 1, 4727808, 0}));
+  EXPECT_EQ(record_of<Record>(run.out[0], 2), (Record{1, 164, 292, 1, 95776, 0}));
+}
+
+TEST_F(ImageNetworkThreaded, DoesWithoutStacksAndThreads) {
+  struct {
+    char const* failing;
+    uint32_t calls_before;
+    Lines printed;
+  } const cases[] = {{"drel_malloc", 0, {352, 376, 409, 415, 417, 442, 456}},
+                     {"drel_malloc", 1, {352, 391, 405, 415, 417, 438, 456}},
+                     {"drel_thread_create", 0, {352, 409, 415, 417, 442, 456}},
+                     {"drel_thread_create", 1, {352, 405, 415, 417, 442, 456}},
+                     {"drel_thread_create", 3, {352, 409, 415, 417, 438, 456}}};
+  for (auto const& [failing, calls_before, printed] : cases) {
+    RemoteCall run = RemoteClient::execute(network, in, out);
+    door_of(LIBRARY_WITH_DOOR).fail_once(failing, 12, calls_before);
+    Lines lines = lines_printed_by([&] { EXPECT_EQ(run.on(client.library), 0); });
+    std::erase_if(lines, [](int line) { return line < 352 || line > 456; });
+    EXPECT_EQ(lines, printed);
+    expect_scaled(run);
+  }
+}
+
+TEST_F(ImageNetworkThreaded, RefusesBuffersThatAreTooFewOrTooSmall) {
+  auto const refusal = [&](std::vector<Bytes> const& inputs, std::vector<uint32_t> const& outputs) {
+    int status = 0;
+    RemoteCall run = RemoteClient::execute(network, inputs, outputs);
+    EXPECT_EQ(lines_printed_by([&] { status = run.on(client.library); }), (Lines{250, 253, 463}));
+    return status;
   };
-  EXPECT_EQ(status(std::vector(in.begin(), in.begin() + 2), out), -1);
-  EXPECT_EQ(status(in, std::vector<uint32_t>{gain_plane_bytes, image_bytes}), -1);
-  EXPECT_EQ(status(in, std::vector<uint32_t>{gain_plane_bytes, image_bytes - 1, gain_plane_bytes}), 6);
-  client.teardown(network);
+  EXPECT_EQ(refusal({}, {}), -1);
+  EXPECT_EQ(refusal({in[0], in[1]}, out), -1);
+  EXPECT_EQ(refusal(in, {out[0], out[1]}), -1);
+  for (size_t const i : {1, 2}) {
+    std::vector<Bytes> one_short = in;
+    one_short[i].pop_back();
+    EXPECT_EQ(refusal(one_short, out), 6) << i;
+  }
+  for (size_t const i : {0, 1, 2}) {
+    std::vector<uint32_t> one_short = out;
+    --one_short[i];
+    EXPECT_EQ(refusal(in, one_short), 6) << i;
+  }
 }
