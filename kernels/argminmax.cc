@@ -14,8 +14,8 @@ using keys = x32<uint16_t>;  // a code in the upper half, its channel in the low
 
 // The smaller of each two neighbours, first those of a, then those of b.
 template <size_t... I> keys smaller(keys a, keys b, std::index_sequence<I...>) {
-  keys const even = __builtin_shufflevector(a, b, 2 * I...),
-             odd = __builtin_shufflevector(a, b, 2 * I + 1 ...);
+  keys const even = __builtin_shufflevector(a, b, (2 * I)...);
+  keys const odd = __builtin_shufflevector(a, b, (2 * I + 1)...);
   return even < odd ? even : odd;
 }
 keys smaller(keys a, keys b) { return smaller(a, b, std::make_index_sequence<32>()); }
@@ -28,37 +28,45 @@ template <uint32_t count> keys halved(auto const& keys_of, uint32_t first = 0) {
     return smaller(halved<count / 2>(keys_of, first), halved<count / 2>(keys_of, first + count / 2));
 }
 
-template <layout L> [[gnu::flatten]] void search(int32_t* out, view const in, uint16_t flip) {
+constexpr uint32_t group = 8;  // pixels that lie side by side in a block
+
+// The smallest key of each of `count` pixels, among their first `channels`. Codes are flipped first.
+std::array<uint16_t, 32> smallest_keys(uint8_t const* pixels, uint32_t count, uint32_t channels,
+                                       uint16_t flip) {
   keys channel;
   for (int c = 0; c < 32; ++c) channel[c] = c;
+  keys const lower_half = channel | keys(channel >= uint16_t(channels));  // all ones never win
+  keys const four_each = halved<group>([&](uint32_t i) {
+    auto const codes = load<x32<uint8_t>>(pixels + 32 * std::min(i, count - 1));
+    return (convert<uint16_t>(codes) ^ flip) << 8 | lower_half;
+  });
+  keys const two_each = smaller(four_each, four_each);
+  return std::bit_cast<std::array<uint16_t, 32>>(smaller(two_each, two_each));
+}
+
+// From slice to slice a key has 24 bits for its channel.
+template <layout L> [[gnu::flatten]] void search(int32_t* out, view const in, uint16_t flip) {
   auto const [B, H, W, D] = in.size;
   for (uint32_t b = 0; b < B; ++b)
     for (uint32_t h = 0; h < H; ++h)
-      for (uint32_t w = 0, n; w < W; w += n, out += n) {
-        n = std::min(W - w, 8 - (in.first[2] + w) % 8);
-        uint32_t best[8];
+      for (uint32_t w = 0; w < W;) {
+        uint32_t const count = std::min(W - w, group - (in.first[2] + w) % group);
+        uint32_t best[group];
         for (uint32_t& key : best) key = ~0u;
         for (uint32_t d = 0; d < D; d += 32) {
-          uint8_t const* const pixels = pixel<L>(in, {b, h, w, d});
-          keys const end = keys{} + uint16_t(std::min(D - d, 32u)), ignored = keys(channel >= end) | channel;
-          keys key = halved<8>([&](uint32_t k) {
-            auto const codes = load<x32<uint8_t>>(pixels + 32 * std::min(k, n - 1));
-            return (convert<uint16_t>(codes) ^ flip) << 8 | ignored;
-          });
-          key = smaller(key, key), key = smaller(key, key);
-          uint16_t found[32];
-          std::memcpy(found, &key, sizeof key);
-          for (int k = 0; k < 8; ++k)
-            best[k] = std::min(best[k], uint32_t(found[k] >> 8) << 24 | (d + (found[k] & 255)));
+          auto const found = smallest_keys(pixel<L>(in, {b, h, w, d}), count, std::min(D - d, 32u), flip);
+          for (uint32_t i = 0; i < group; ++i)
+            best[i] = std::min(best[i], uint32_t(found[i] >> 8) << 24 | (d + (found[i] & 255)));
         }
-        for (uint32_t k = 0; k < n; ++k) out[k] = best[k] & 0xFFFFFF;
+        for (uint32_t i = 0; i < count; ++i) *out++ = best[i] & 0xFFFFFF;
+        w += count;
       }
 }
 
 }  // namespace
 
 void argminmax_depth(int32_t* out, view const& in, extreme which) {
-  auto const f = in.order.bits == tall_8.bits ? search<tall_8> : search<wide_8>;
+  auto const f = in.order == tall_8 ? search<tall_8> : search<wide_8>;
   f(out, in, which == extreme::largest ? 255 : 0);
 }
 

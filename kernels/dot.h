@@ -8,14 +8,17 @@
 
 namespace kernels {
 
-// 16 sums of 4 products, unsigned activations by signed weights.
+using u32x16 = uint32_t __attribute__((vector_size(64)));
+
+// 16 sums of 4 products, unsigned activations by signed weights. Here and below, sums wrap.
 inline i32x16 dot4(i32x16 sum, u8x64 activations, i8x64 weights) {
 #ifdef __AVX512VNNI__
   return i32x16(_mm512_dpbusd_epi32(__m512i(sum), __m512i(activations), __m512i(weights)));
 #else
+  i32x16 products = {};
   for (int bit = 0; bit < 32; bit += 8)
-    sum += (i32x16(activations) >> bit & 255) * (i32x16(weights) << (24 - bit) >> 24);
-  return sum;
+    products += (i32x16(activations) >> bit & 255) * (i32x16(weights) << (24 - bit) >> 24);
+  return i32x16(u32x16(sum) + u32x16(products));
 #endif
 }
 
@@ -24,7 +27,9 @@ inline i32x16 dot2(i32x16 sum, i16x32 a, i16x32 b) {
 #ifdef __AVX512VNNI__
   return i32x16(_mm512_dpwssd_epi32(__m512i(sum), __m512i(a), __m512i(b)));
 #else
-  return sum + (i32x16(a) >> 16) * (i32x16(b) >> 16) + (i32x16(a) << 16 >> 16) * (i32x16(b) << 16 >> 16);
+  i32x16 const odd = (i32x16(a) >> 16) * (i32x16(b) >> 16);
+  i32x16 const even = (i32x16(a) << 16 >> 16) * (i32x16(b) << 16 >> 16);
+  return i32x16(u32x16(sum) + u32x16(odd) + u32x16(even));
 #endif
 }
 

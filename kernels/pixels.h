@@ -12,61 +12,140 @@
 
 namespace kernels {
 
-// Where a pixel's channels c[3] to c[3] + 31 stand: a whole slice of a block. v leaves out no pixels.
-template <layout L> [[gnu::always_inline]] inline auto* pixel(view const& v, coords c) {
-  using T = std::conditional_t<L.bytes == 1, uint8_t, std::conditional_t<L.bytes == 2, uint16_t, int32_t>>;
-  uint32_t const b = c[0] + v.first[0], h = c[1] + v.first[1], w = c[2] + v.first[2];
-  uint32_t const row = b * v.entry[0] + (h >> L.bits[1]) * v.entry[1];
-  void* const block = v.blocks[row + (w >> L.bits[2]) * v.entry[2] + (c[3] + v.first[3]) / 32 * v.entry[3]];
-  return static_cast<T*>(block) + L.at({0, h % (1u << L.bits[1]), w % (1u << L.bits[2]), 0});
+// Whether the functions of this file can work on `v` as croutons of this order: its channels begin with a
+// block, and it leaves out no element.
+inline bool has_whole_pixels(view const& v, layout const& order) {
+  return v.order == order && v.first[3] % 32 == 0 && v.every == coords{1, 1, 1, 1};
 }
 
-// Interleaved neighbours share 32 words; where in each of them the pixel's channel begins, and its bits.
-struct bits {
-  uint32_t place, mask;
-};
-template <layout L> bits place_in_words(view const& v, coords c) {
-  static_assert(L.bytes * L.step[3] == 4);
-  uint32_t const row = (v.first[1] + c[1]) % L.mixed_rows, col = (v.first[2] + c[2]) % L.mixed_cols;
-  return {8 * L.bytes * (row * L.mixed_cols + col), ~0u >> (32 - 8 * L.bytes)};
-}
+// One pixel in a crouton, with all 32 channels of the block, also where the image has fewer.
+template <layout L> class crouton_pixel {
+ public:
+  using element =
+      std::conditional_t<L.bytes == 1, uint8_t, std::conditional_t<L.bytes == 2, uint16_t, int32_t>>;
 
-// Its channels as lanes of type V.
-template <layout L, class V> [[gnu::always_inline]] inline x32<V> load(view const& v, coords c) {
-  auto const* p = pixel<L>(v, c);
-  if constexpr (L.step[3] == 1) {
-    x32<std::remove_cvref_t<decltype(*p)>> a;
-    std::memcpy(&a, p, sizeof a);
-    return convert<V>(a);
-  } else {
-    auto const [place, mask] = place_in_words<L>(v, c);
-    x32<uint32_t> a;
-    std::memcpy(&a, p - place / L.bytes / 8, sizeof a);
-    return convert<V>(a >> place & mask);
+  crouton_pixel(void* block, size_t place) : block_(static_cast<element*>(block)), place_(place) {}
+
+  // Of its first channel.
+  element* address() const { return block_ + place_; }
+
+  // Its channels as lanes of type V.
+  template <class V> [[gnu::always_inline]] x32<V> load() const {
+    if constexpr (interleaved == 1)
+      return convert<V>(kernels::load<x32<element>>(address()));
+    else
+      return convert<V>(with_neighbours() & element_mask);
   }
+
+  // Where pixels are interleaved: a word for each channel, which holds this pixel and those after it.
+  [[gnu::always_inline]] x32<uint32_t> with_neighbours() const {
+    return kernels::load<x32<uint32_t>>(words()) >> first_bit();
+  }
+
+  // Lanes lose the bits that an element has no room for.
+  [[gnu::always_inline]] void store(auto const& lanes) const {
+    if constexpr (interleaved == 1) {
+      x32<element> const channels = convert<element>(lanes);
+      std::memcpy(address(), &channels, sizeof channels);
+    } else {
+      x32<uint32_t> const others = kernels::load<x32<uint32_t>>(words()) & ~(element_mask << first_bit());
+      x32<uint32_t> const all = others | (convert<uint32_t>(lanes) & element_mask) << first_bit();
+      std::memcpy(words(), &all, sizeof all);
+    }
+  }
+
+ private:
+  static constexpr uint32_t interleaved = L.step[3];  // pixels that share a word for each channel
+  static constexpr uint32_t element_mask = ~0u >> (32 - 8 * L.bytes);
+  static_assert(interleaved == 1 || interleaved * L.bytes == 4);
+
+  element* words() const { return address() - place_ % interleaved; }
+  uint32_t first_bit() const { return place_ % interleaved * 8 * L.bytes; }
+
+  element* block_;
+  size_t place_;
+};
+
+// The pixels of one row from coordinate c on, with their channels c[3] to c[3] + 31. Only the pixels that are
+// asked for need to exist.
+template <layout L> class pixel_row {
+ public:
+  using element = typename crouton_pixel<L>::element;
+  static constexpr uint32_t columns = 1u << L.bits[2];      // of a block
+  static constexpr uint32_t group = std::min(columns, 8u);  // pixels that lie side by side in any block
+
+  [[gnu::always_inline]] pixel_row(view const& v, coords c)
+      : blocks_(v.blocks), block_step_(v.entry[2]), first_column_(v.first[2] + c[2]) {
+    uint32_t const row = v.first[1] + c[1];
+    first_block_ = (v.first[0] + c[0]) * v.entry[0] + (row >> L.bits[1]) * v.entry[1] +
+                   (v.first[3] + c[3]) / 32 * v.entry[3];
+    row_ = row % (1u << L.bits[1]);
+  }
+
+  [[gnu::always_inline]] crouton_pixel<L> operator[](uint32_t x) const {
+    return {block(x), place((first_column_ + x) % columns)};
+  }
+
+  // Where the group begins that pixel x is in.
+  [[gnu::always_inline]] element* group_of(uint32_t x) const {
+    return static_cast<element*>(block(x)) + place((first_column_ + x) % columns / group * group);
+  }
+
+  // f(x, pixel) from `begin` up to `end`, in this order. Neighbours in a block need no address of their own.
+  template <class F> [[gnu::always_inline]] void each(uint32_t begin, uint32_t end, F f) const {
+    for (uint32_t x = begin; x < end;) {
+      void* const in_block = block(x);
+      uint32_t const column = (first_column_ + x) % columns;
+      uint32_t const count = std::min(group - column % group, end - x);
+      if (count == group) {
+        size_t const first = place(column / group * group);
+#pragma GCC unroll 8
+        for (uint32_t i = 0; i < group; ++i) f(x + i, crouton_pixel<L>(in_block, first + L.at({0, 0, i, 0})));
+      } else {
+#pragma GCC unroll 1
+        for (uint32_t i = 0; i < count; ++i) f(x + i, crouton_pixel<L>(in_block, place(column + i)));
+      }
+      x += count;
+    }
+  }
+
+ private:
+  void* block(uint32_t x) const {
+    return blocks_[first_block_ + (first_column_ + x) / columns * block_step_];
+  }
+  size_t place(uint32_t column) const { return L.at({0, row_, column, 0}); }
+
+  void* const* blocks_;
+  uint32_t block_step_, first_column_, first_block_, row_;
+};
+
+// The same for single pixels.
+template <layout L> [[gnu::always_inline]] inline auto* pixel(view const& v, coords c) {
+  return pixel_row<L>(v, c)[0].address();
+}
+template <layout L, class V> [[gnu::always_inline]] inline x32<V> load(view const& v, coords c) {
+  return pixel_row<L>(v, c)[0].template load<V>();
 }
 template <layout L, class V> [[gnu::always_inline]] inline void store(view const& v, coords c, x32<V> value) {
-  auto* p = pixel<L>(v, c);
-  if constexpr (L.step[3] == 1) {
-    auto const a = convert<std::remove_cvref_t<decltype(*p)>>(value);
-    std::memcpy(p, &a, sizeof a);
-  } else {
-    auto const [place, mask] = place_in_words<L>(v, c);
-    x32<uint32_t> a;
-    std::memcpy(&a, p - place / L.bytes / 8, sizeof a);
-    a = (a & ~(mask << place)) | (convert<uint32_t>(value) & mask) << place;
-    std::memcpy(p - place / L.bytes / 8, &a, sizeof a);
-  }
+  pixel_row<L>(v, c)[0].store(value);
+}
+
+// f(c) for the first pixel of every row, 32 channels at a time.
+template <class F> void each_row(view const& v, F f) {
+  auto const [B, H, W, D] = v.size;
+  for (uint32_t b = 0; b < B && W > 0; ++b)
+    for (uint32_t d = 0; d < D; d += 32)
+      for (uint32_t h = 0; h < H; ++h) f(coords{b, h, 0, d});
 }
 
 // f(c) for every pixel, 32 channels at a time.
-template <class F> void each_pixel(view const& out, F f) {
-  auto const [B, H, W, D] = out.size;
-  for (uint32_t b = 0; b < B; ++b)
-    for (uint32_t d = 0; d < D; d += 32)
-      for (uint32_t h = 0; h < H; ++h)
-        for (uint32_t w = 0; w < W; ++w) f(coords{b, h, w, d});
+template <class F> void each_pixel(view const& v, F f) {
+  each_row(v, [&](coords c) {
+    for (; c[2] < v.size[2]; ++c[2]) f(c);
+  });
 }
+
+// ---- Windows ----
 
 // The window of output (0, 0) begins at row `top`, column `left`, often outside the image.
 struct window {
@@ -86,110 +165,87 @@ inline rectangle inside(coords const& image, window const& k, uint32_t row, uint
           within(left + k.width, image[2])};
 }
 
-// The columns of some rows of an image, each combined from top to bottom: neighbouring windows share them.
-template <layout L, class V, class Add> class combined_columns {
+// The walk of `pool`. Windows that touch or overlap share the columns under them; others are taken one by
+// one.
+template <class Row, class V, class Add, class Done> class window_walk {
  public:
-  static constexpr int group = std::min(8, 1 << L.bits[2]);  // lie side by side in a block
-  static constexpr int64_t most = 64, guaranteed = most - group + 1;
+  window_walk(view const& out, view const& in, window const& k, Add add, Done done)
+      : out_(out), in_(in), k_(k), add_(add), done_(done) {}
 
-  combined_columns(view const& in, coords first, uint32_t rows, Add add)
-      : in_(in), first_(first), rows_(rows), add_(add) {}
-
-  // Columns `from` to `to`, `guaranteed` ones at most. Outside the image they are 0.
-  x32<V> const* at(int64_t from, int64_t to) {
-    if (from < begin_ || to > end_) {
-      begin_ = end_ = from - (in_.first[2] + uint32_t(from)) % group;
-      int64_t const last = std::max(to, int64_t(in_.size[2]));
-      for (; end_ < std::min(begin_ + most, last); end_ += group) combine(end_, columns_ + (end_ - begin_));
-    }
-    return columns_ + (from - begin_);
+  void run() {
+    bool const share_columns = k_.stride_w >= 1 && k_.stride_w <= k_.width && k_.width <= most_columns;
+    if (!share_columns) return each_pixel(out_, [this](coords c) { one_window(c); });
+    uint32_t const band = (most_columns - k_.width) / k_.stride_w + 1;
+    each_row(out_, [&](coords c) {
+      for (; c[2] < out_.size[2]; c[2] += band) neighbouring_windows(c, std::min(band, out_.size[2] - c[2]));
+    });
   }
 
  private:
-  void combine(int64_t x, x32<V>* to) {
-    constexpr uint32_t block_height = 1u << L.bits[1];
-    x32<V> sums[group] = {};
-    uint32_t const end = x + group > 0 && x < in_.size[2] ? first_[1] + rows_ : 0;
-    for (uint32_t y = first_[1], stop; y < end; y = stop) {
-      stop = std::min(end, y + block_height - (in_.first[1] + y) % block_height);
-      auto const* row = pixel<L>(in_, {first_[0], y, uint32_t(x), first_[3]});
-      for (uint32_t i = y; i < stop; ++i, row += L.step[1])
-#pragma GCC unroll 8
-        for (uint32_t j = 0; j < group; ++j) sums[j] = add_(sums[j], column(row, j));
-    }
-#pragma GCC unroll 8
-    for (int j = 0; j < group; ++j) to[j] = sums[j];
-    for (int64_t j = 0; j < std::min<int64_t>(-x, group); ++j) to[j] = x32<V>{};
-    for (int64_t j = std::max<int64_t>(in_.size[2] - x, 0); j < group; ++j) to[j] = x32<V>{};
+  static constexpr uint32_t most_columns = 64;
+
+  [[gnu::flatten]] void one_window(coords c) {
+    rectangle const r = inside(in_.size, k_, c[1], c[2]);
+    x32<V> all = {};
+    for (uint32_t y = r.top; y < r.bottom; ++y)
+      Row(in_, {c[0], y, 0, c[3]}).each(r.left, r.right, [&](uint32_t, auto pixel) {
+        all = add_(all, pixel.template load<V>());
+      });
+    Row(out_, c)[0].store(done_(all, r.pixels()));
   }
 
-  static x32<V> column(auto const* row, uint32_t j) {
-    if constexpr (L.step[3] == 1) {
-      return convert<V>(kernels::load<x32<std::remove_cvref_t<decltype(*row)>>>(row + j * L.step[2]));
-    } else {
-      static_assert(L.bytes == 2 && L.step[3] == 2);
-      auto const pair = kernels::load<x32<uint32_t>>(row + j / 2 * 2 * L.step[2]);
-      return convert<V>(j % 2 ? pair >> 16 : pair & 0xFFFF);
-    }
+  // The columns under `count` windows from c on are combined from top to bottom first, each of them once.
+  [[gnu::flatten]] void neighbouring_windows(coords c, uint32_t count) {
+    uint32_t const width = k_.width, stride = k_.stride_w, span = (count - 1) * stride + width;
+    int64_t const left = int64_t(c[2]) * stride + k_.left;
+    rectangle const r = inside(in_.size, {k_.height, span, k_.stride_h, stride, k_.top, k_.left}, c[1], c[2]);
+    uint32_t const begin = uint32_t(std::clamp<int64_t>(r.left - left, 0, span));
+    uint32_t const end = r.pixels() ? begin + (r.right - r.left) : begin;
+
+    x32<V> columns[most_columns];  // 0 outside the image
+    for (uint32_t x = 0; x < begin; ++x) columns[x] = x32<V>{};
+    for (uint32_t x = end; x < span; ++x) columns[x] = x32<V>{};
+    for (uint32_t y = r.top; y < r.bottom; ++y)
+      Row(in_, {c[0], y, uint32_t(left), c[3]}).each(begin, end, [&](size_t x, auto pixel) {
+        columns[x] = add_(y == r.top ? x32<V>{} : columns[x], pixel.template load<V>());
+      });
+
+    Done done = done_;  // a copy that no store can touch
+    auto const windows = [&](auto width) {
+      Row(out_, c).each(0, count, [&](uint32_t i, auto pixel) {
+        uint32_t const x = i * stride;
+        x32<V> all = columns[x];
+        for (size_t j = 1; j < width; ++j) all = add_(all, columns[x + j]);
+        uint32_t const columns_inside = std::clamp(x + width, begin, end) - std::clamp(x, begin, end);
+        pixel.store(done(all, (r.bottom - r.top) * columns_inside));
+      });
+    };
+    if (width == 2)  // the common ones as constants
+      windows(std::integral_constant<uint32_t, 2>());
+    else if (width == 3)
+      windows(std::integral_constant<uint32_t, 3>());
+    else
+      windows(width);
   }
 
-  view const& in_;
-  coords const first_;
-  uint32_t const rows_;
-  Add const add_;
-  int64_t begin_ = 0, end_ = 0;
-  x32<V> columns_[most];
+  view const out_, in_;
+  window const k_;
+  Add add_;
+  Done done_;
 };
 
-// Adds `count` columns to each of n neighbouring windows. A function of its own, so that all sums stay in
-// registers.
-template <int n, int constant_stride, class V, class Add>
-[[gnu::noinline]] void add_columns(x32<V>* sums, x32<V> const* p, int64_t count, int64_t any_stride,
-                                   Add add) {
-  int64_t const stride = constant_stride ? constant_stride : any_stride;
-  x32<V> a[n];
-#pragma GCC unroll 8
-  for (int j = 0; j < n; ++j) a[j] = sums[j];
-  for (int64_t i = 0; i < count; ++i, ++p)
-#pragma GCC unroll 8
-    for (int j = 0; j < n; ++j) a[j] = add(a[j], p[j * stride]);
-#pragma GCC unroll 8
-  for (int j = 0; j < n; ++j) sums[j] = a[j];
+// `pool` for images whose rows are a `Row`: a pixel_row, or whatever loads and stores as that does.
+template <class Row, class V, class Add, class Done>
+void pool_rows(view const& out, view const& in, window const& k, Add add, Done done) {
+  window_walk<Row, V, Add, Done>(out, in, k, add, done).run();
 }
 
 // Each output pixel is done(a, n): n pixels of its window lie inside the image, and `add` combined them, from
-// 0 on. V is the narrowest lane that holds the result; a wider one costs up to ten times.
+// 0 on and in any order. V is the narrowest lane that holds the result; a wider one costs up to ten times.
+// Both images have whole pixels, and `in` has at least the images and channels of `out`.
 template <layout L, class V, class Add, class Done>
-void pool(view const out, view const in, window const k, Add add, Done done) {
-  using columns = combined_columns<L, V, Add>;
-  auto const [B, H, W, D] = out.size;
-  int64_t const stride = k.stride_w;
-  int const n = 7 * stride < columns::guaranteed ? 8 : 1;  // windows that are worked on together
-  auto* const add_to_windows = n == 1        ? add_columns<1, 0, V, Add>
-                               : stride == 1 ? add_columns<8, 1, V, Add>
-                               : stride == 2 ? add_columns<8, 2, V, Add>
-                                             : add_columns<8, 0, V, Add>;
-  for (uint32_t b = 0; b < B; ++b)
-    for (uint32_t d = 0; d < D; d += 32)
-      for (uint32_t h = 0; h < H; ++h) {
-        rectangle const row = inside(in.size, k, h, 0);
-        columns under(in, {b, row.top, 0, d}, row.bottom - row.top, add);
-        for (uint32_t w = 0; w < W; w += n) {
-          x32<V> sums[8] = {};
-          int64_t const left = w * stride + k.left, others = (n - 1) * stride;
-          int64_t const end = std::min<int64_t>(left + k.width, in.size[2]);
-          for (int64_t x = std::max(left, -others), stop; x < end; x = stop) {
-            stop = std::min(end, x + columns::guaranteed - others);
-            add_to_windows(sums, under.at(x, stop + others), stop - x, stride, add);
-          }
-          bool const whole = left >= 0 && left + others + k.width <= in.size[2];
-          for (uint32_t j = 0; j < std::min<uint32_t>(n, W - w); ++j) {
-            uint32_t const pixels =
-                whole ? (row.bottom - row.top) * k.width : inside(in.size, k, h, w + j).pixels();
-            store<L, V>(out, {b, h, w + j, d}, done(sums[j], pixels));
-          }
-        }
-      }
+void pool(view const& out, view const& in, window const& k, Add add, Done done) {
+  pool_rows<pixel_row<L>, V>(out, in, k, add, done);
 }
 
 }  // namespace kernels

@@ -1,9 +1,14 @@
-// A reduction is a copy that adds: where an axis is reduced, its elements all go to one place. It advances in
-// boxes, as many rows, columns and channels as lie at fixed distances on both sides. In each box, 32 channels
-// stay in registers while all that adds to them streams past.
+// Codes are added in the narrowest lanes that hold them, and widened only every 256 of them. There are two
+// walks:
+//
+// - Croutons whose channels stay go by output: the totals of a few pixels stay in registers while all that
+//   adds to them streams past, eight neighbours at a time.
+// - Anything else is a copy that adds: where an axis is reduced, its elements all go to one place. It
+//   advances in boxes, as many rows, columns and channels as lie at fixed distances on both sides.
 #include "kernels/reduce.h"
 
 #include <cstring>
+#include <utility>
 
 #include "kernels/each.h"
 #include "kernels/pixels.h"
@@ -11,7 +16,9 @@
 namespace kernels {
 namespace {
 
-// `part` holds what 256 codes add up to.
+// What a reduction does. A `part` holds the result of `most_in_part` codes, a `whole` that of all.
+constexpr uint32_t most_in_part = 256;
+
 struct sum_of {
   using part = uint16_t;
   using whole = uint32_t;
@@ -31,164 +38,283 @@ struct smallest_of {
   static auto add(auto a, auto b) { return a < b ? a : b; }
 };
 
+// The same for the 32 channels of a pixel.
+template <class Op> struct lanes_of {
+  using parts = x32<typename Op::part>;
+  using wholes = x32<typename Op::whole>;
+
+  static parts no_parts() { return parts{} + Op::none; }
+  static wholes no_wholes() { return wholes{} + Op::none; }
+  static parts read(uint8_t const* pixel) { return convert<typename Op::part>(load<x32<uint8_t>>(pixel)); }
+  static parts add(parts some, uint8_t const* pixel) { return Op::add(some, read(pixel)); }
+  static wholes widen(wholes total, parts some) { return Op::add(total, convert<typename Op::whole>(some)); }
+
+  // Four neighbouring pixels, added up until they fill one register: with parts of a byte, to two pixels.
+  static auto read_four(uint8_t const* pixels) {
+    if constexpr (sizeof(parts) == 32)
+      return Op::add(load<u8x64>(pixels), load<u8x64>(pixels + 64));
+    else
+      return Op::add(add(read(pixels), pixels + 32), add(read(pixels + 64), pixels + 96));
+  }
+  static parts as_one_pixel(parts one) { return one; }
+  static parts as_one_pixel(std::same_as<u8x64> auto two) {
+    auto const* const bytes = reinterpret_cast<uint8_t const*>(&two);
+    return add(read(bytes), bytes + 32);
+  }
+};
+
+// ---- By output ----
+
+template <class Op, layout L> class crouton_reduction {
+  using lanes = lanes_of<Op>;
+  using parts = typename lanes::parts;
+  using wholes = typename lanes::wholes;
+  using whole = typename Op::whole;
+  static constexpr uint32_t group = pixel_row<L>::group, block_rows = 1u << L.bits[1];
+
+ public:
+  crouton_reduction(view const& out, view const& in)
+      : out_(out), in_(in), images_(in.size[0] / out.size[0]), rows_(in.size[1] / out.size[1]) {}
+
+  [[gnu::noinline, gnu::flatten]] void run() const {
+    if (out_.size[2] > 1) return each_row(out_, [this](coords c) { keep_columns(c); });
+    each_row(range(out_, 1, 0, 1), [this](coords c) {
+      while (c[1] < out_.size[1]) {
+        bool const whole_blocks =
+            (in_.first[1] + c[1]) % block_rows == 0 && c[1] + block_rows <= out_.size[1];
+        c[1] += whole_blocks ? join_columns<block_rows>(c) : join_columns<1>(c);
+      }
+    });
+  }
+
+ private:
+  // f(row) for every row of the input that adds to the output's row at c.
+  template <class F> void each_source(coords c, F f) const {
+    for (uint32_t b = 0; b < images_; ++b)
+      for (uint32_t y = 0; y < rows_; ++y) f(pixel_row<L>(in_, {c[0] + b, c[1] + y, c[2], c[3]}));
+  }
+
+  // For n rows of the output whose sources share their blocks, which are then read from end to end. Returns
+  // n.
+  template <uint32_t n> uint32_t join_columns(coords c) const {
+    uint32_t const width = in_.size[2], begin = std::min(-in_.first[2] % group, width);
+    uint32_t const end = width - (width - begin) % group;  // of the whole groups
+    wholes total[n];
+    for (wholes& of_row : total) of_row = lanes::no_wholes();
+    each_source(c, [&](pixel_row<L> const& row) {
+      for (uint32_t x = begin; x < end; x += most_in_part)
+        add_groups(total, row, x, std::min(x + most_in_part, end));
+      if (end - begin == width) return;
+      for (uint32_t y = 0; y < n; ++y) {
+        parts edges = lanes::no_parts();
+        for (uint32_t x = 0; x < begin; ++x) edges = lanes::add(edges, row[x].address() + y * L.step[1]);
+        for (uint32_t x = end; x < width; ++x) edges = lanes::add(edges, row[x].address() + y * L.step[1]);
+        total[y] = lanes::widen(total[y], edges);
+      }
+    });
+    for (uint32_t y = 0; y < n;) {
+      stride const rows = stride_from(out_, 1, c[1] + y);
+      whole* const to = out_.at<whole>({c[0], c[1] + y, 0, c[3]});
+      for (uint32_t i = 0; i < rows.count && y < n; ++i, ++y) write(to + i * rows.step, c[3], total[y]);
+    }
+    return n;
+  }
+
+  template <uint32_t n>
+  static void add_groups(wholes (&total)[n], pixel_row<L> const& row, uint32_t begin, uint32_t end) {
+    using full_register = decltype(lanes::read_four(nullptr));
+    full_register some[n];
+    for (full_register& of_row : some) of_row = full_register{} + Op::none;
+    for (uint32_t x = begin; x < end; x += group)
+      for (uint32_t y = 0; y < n; ++y) {
+        uint8_t const* const pixels = row.group_of(x) + y * L.step[1];
+        some[y] = Op::add(some[y], Op::add(lanes::read_four(pixels), lanes::read_four(pixels + 4 * 32)));
+      }
+    for (uint32_t y = 0; y < n; ++y) total[y] = lanes::widen(total[y], lanes::as_one_pixel(some[y]));
+  }
+
+  // Whole groups are added, with the padding in them; only the pixels of the image are written.
+  void keep_columns(coords c) const {
+    for (int64_t left = -int64_t(in_.first[2] % group); left < in_.size[2]; left += group) {
+      wholes total[group];
+      parts some[group];
+      for (uint32_t i = 0; i < group; ++i) total[i] = lanes::no_wholes();
+      for (uint32_t i = 0; i < group; ++i) some[i] = lanes::no_parts();
+      uint32_t added = 0;
+      each_source(c, [&](pixel_row<L> const& row) {
+        uint8_t const* const pixels = row.group_of(uint32_t(left));
+        for (uint32_t i = 0; i < group; ++i) some[i] = lanes::add(some[i], pixels + i * 32);
+        if (++added % most_in_part) return;
+        for (uint32_t i = 0; i < group; ++i)
+          total[i] = lanes::widen(total[i], std::exchange(some[i], lanes::no_parts()));
+      });
+      for (uint32_t i = 0; i < group; ++i) total[i] = lanes::widen(total[i], some[i]);
+      for (int64_t x = std::max<int64_t>(left, 0); x < std::min<int64_t>(left + group, in_.size[2]); ++x)
+        write(out_.at<whole>({c[0], c[1], uint32_t(x), c[3]}), c[3], total[x - left]);
+    }
+  }
+
+  void write(whole* to, uint32_t first_channel, wholes const& total) const {
+    uint32_t const channels = out_.size[3] - first_channel;
+    if (channels >= 32)
+      std::memcpy(to, &total, sizeof total);
+    else
+      std::memcpy(to, &total, channels * sizeof *to);
+  }
+
+  view const out_, in_;
+  uint32_t const images_, rows_;  // that add to one of the output
+};
+
+// ---- By boxes ----
+
 // An axis of a box: either all its elements add to one output, or each has its own.
 struct axis {
   uint32_t count, adds, outputs;
-  ptrdiff_t in, out;
+  ptrdiff_t in_step, out_step;
 };
 struct box {
   axis rows, columns, channels;
   bool first;  // nothing has been added to its outputs yet
 };
 
-template <class Op> struct reduction {
-  using part = typename Op::part;
+template <class Op> class box_reduction {
+  using lanes = lanes_of<Op>;
   using whole = typename Op::whole;
-  using parts = x32<part>;
-  using wholes = x32<whole>;
+  using parts = typename lanes::parts;
+  using wholes = typename lanes::wholes;
 
-  static parts add(parts a, uint8_t const* pixel) {
-    return Op::add(a, convert<part>(load<x32<uint8_t>>(pixel)));
+ public:
+  box_reduction(view const& out, view const& in) : out_(repeated(out, in.size)), in_(in) {}
+
+  [[gnu::noinline, gnu::flatten]] void run() const {
+    auto const [B, H, W, D] = in_.size;
+    box n;
+    for (uint32_t b = 0; b < B; ++b)
+      for (uint32_t h = 0; h < H; h += n.rows.count) {
+        n.rows = along(1, h);
+        for (uint32_t d = 0; d < D; d += n.channels.count) {
+          n.channels = along(3, d);
+          for (uint32_t w = 0; w < W; w += n.columns.count) {
+            n.columns = along(2, w);
+            n.first = begins(0, b) && begins(1, h) && begins(2, w) && begins(3, d);
+            add_box(n, out_.at<whole>({b, h, w, d}), in_.at<uint8_t>({b, h, w, d}));
+          }
+        }
+      }
   }
 
-  // What goes to one output pixel: its 32 channels from up to 256 pixels, from all pixels, or one channel.
-  static parts add_some(uint32_t rows, uint32_t columns, box const& b, uint8_t const* in) {
-    parts some = parts{} + Op::none;
-    for (uint32_t y = 0; y < rows; ++y, in += b.rows.in)
-#pragma GCC unroll 8
-      for (uint32_t x = 0; x < columns; ++x) some = add(some, in + x * b.columns.in);
-    return some;
+ private:
+  bool stays(int i) const { return out_.every[i] != 0; }
+  bool begins(int i, uint32_t at) const { return at == 0 || stays(i); }
+  axis along(int i, uint32_t at) const {
+    stride const to = stride_from(out_, i, at), from = stride_from(in_, i, at);
+    uint32_t const count = std::min({in_.size[i] - at, to.count, from.count});
+    return stays(i) ? axis{count, 1, count, from.step, to.step} : axis{count, count, 1, from.step, 0};
   }
-  static wholes add_pixels(wholes total, box const& b, uint8_t const* in) {
-    if (b.rows.adds * b.columns.adds <= 256)
-      return Op::add(total, convert<whole>(add_some(b.rows.adds, b.columns.adds, b, in)));
-    for (uint32_t y = 0; y < b.rows.adds; ++y)
-      for (uint32_t x = 0; x < b.columns.adds; x += 256) {
-        uint8_t const* const from = in + y * b.rows.in + x * b.columns.in;
-        total = Op::add(total, convert<whole>(add_some(1, std::min(b.columns.adds - x, 256u), b, from)));
+
+  void add_box(box const n, whole* out, uint8_t const* in) const {
+    auto const each_output = [&](auto add) {
+      for (uint32_t y = 0; y < n.rows.outputs; ++y)
+        for (uint32_t x = 0; x < n.columns.outputs; ++x)
+          add(out + y * n.rows.out_step + x * n.columns.out_step,
+              in + y * n.rows.in_step + x * n.columns.in_step);
+    };
+    if (stays(3))
+      each_output([&](whole* to, uint8_t const* from) { keep_channels(n, to, from); });
+    else
+      each_output([&](whole* to, uint8_t const* from) { join_channels(n, to, from); });
+  }
+
+  // f(pixel) for all that add to one output.
+  template <class F> static void each_source(box const& n, uint8_t const* in, F f) {
+    for (uint32_t y = 0; y < n.rows.adds; ++y)
+      for (uint32_t x = 0; x < n.columns.adds; ++x) f(in + y * n.rows.in_step + x * n.columns.in_step);
+  }
+
+  static void keep_channels(box const& n, whole* out, uint8_t const* in) {
+    bool const side_by_side = n.channels.in_step == 1 && n.channels.out_step == 1;
+    uint32_t c = 0;
+    for (; side_by_side && c + 32 <= n.channels.count; c += 32) {
+      wholes const total = add_pixels(n, n.first ? lanes::no_wholes() : load<wholes>(out + c), in + c);
+      std::memcpy(out + c, &total, sizeof total);
+    }
+    for (; c < n.channels.count; ++c) {
+      whole total = n.first ? Op::none : out[c * n.channels.out_step];
+      each_source(n, in + c * n.channels.in_step,
+                  [&](uint8_t const* code) { total = Op::add(total, *code); });
+      out[c * n.channels.out_step] = total;
+    }
+  }
+
+  static wholes add_pixels(box const& n, wholes total, uint8_t const* in) {
+    uint32_t const columns = std::min(n.columns.adds, most_in_part), rows = most_in_part / columns;
+    for (uint32_t top = 0; top < n.rows.adds; top += rows)
+      for (uint32_t left = 0; left < n.columns.adds; left += columns) {
+        parts some = lanes::no_parts();
+        uint32_t const bottom = std::min(top + rows, n.rows.adds);
+        uint32_t const right = std::min(left + columns, n.columns.adds);
+        for (uint32_t y = top; y < bottom; ++y)
+#pragma GCC unroll 4
+          for (uint32_t x = left; x < right; ++x)
+            some = lanes::add(some, in + y * n.rows.in_step + x * n.columns.in_step);
+        total = lanes::widen(total, some);
       }
     return total;
   }
-  static whole add_channel(whole total, box const& b, uint8_t const* in) {
-    for (uint32_t y = 0; y < b.rows.adds; ++y)
-      for (uint32_t x = 0; x < b.columns.adds; ++x)
-        total = Op::add(total, whole(in[y * b.rows.in + x * b.columns.in]));
-    return total;
-  }
 
-  // Channels that don't lie side by side are added one by one.
-  static uint32_t in_lanes(box const& b) {
-    return b.channels.in == 1 && b.channels.out <= 1 ? b.channels.count / 32 * 32 : 0;
-  }
-  static void add_pixel(box const& b, whole* out, uint8_t const* in) {
-    wholes const none = wholes{} + Op::none;
-    uint32_t const lanes = in_lanes(b);
-    for (uint32_t c = 0; c < lanes; c += 32) {
-      wholes const total = add_pixels(b.first ? none : load<wholes>(out + c), b, in + c);
-      std::memcpy(out + c, &total, sizeof total);
-    }
-    for (uint32_t c = lanes; c < b.channels.count; ++c) {
-      whole& total = out[c * b.channels.out];
-      total = add_channel(b.first ? Op::none : total, b, in + c * b.channels.in);
-    }
-  }
-  static void add_sum_of_channels(box const& b, whole* out, uint8_t const* in) {
-    uint32_t const lanes = in_lanes(b);
-    wholes sums = wholes{} + Op::none;
-    for (uint32_t c = 0; c < lanes; c += 32) sums = add_pixels(sums, b, in + c);
-    whole total = b.first ? Op::none : *out, each[32];
-    std::memcpy(each, &sums, sizeof sums);
-    for (whole sum : each) total = Op::add(total, sum);
-    for (uint32_t c = lanes; c < b.channels.count; ++c) total = add_channel(total, b, in + c * b.channels.in);
+  static void join_channels(box const& n, whole* out, uint8_t const* in) {
+    whole total = n.first ? Op::none : *out;
+    each_source(n, in, [&](uint8_t const* pixel) {
+      if (n.channels.in_step == 1)  // a loop that runs on vectors
+        for (uint32_t c = 0; c < n.channels.count; ++c) total = Op::add(total, pixel[c]);
+      else
+        for (uint32_t c = 0; c < n.channels.count; ++c) total = Op::add(total, pixel[c * n.channels.in_step]);
+    });
     *out = total;
   }
 
-  static bool whole_pixels(view const& v) {
-    return v.order.step[3] == 1 && v.first[3] == 0 && v.every == coords{1, 1, 1, 1};
-  }
-
-  // The rows of croutons, up to 256 columns: all rows of a block at once, block by block.
-  template <layout L> [[gnu::flatten]] static void add_rows(view const out, view const in) {
-    constexpr uint32_t rows = 1u << L.bits[1], columns = 1u << L.bits[2];
-    auto const [B, H, W, D] = in.size;
-    for (uint32_t b = 0; b < B; ++b)
-      for (uint32_t d = 0; d < D; d += 32)
-        for (uint32_t h = 0, y; h < H; h += y) {
-          y = std::min(H - h, rows - (in.first[1] + h) % rows);
-          parts total[rows];
-          for (parts& row : total) row = parts{} + Op::none;
-          for (uint32_t w = 0, x; w < W; w += x) {
-            x = std::min(W - w, columns - (in.first[2] + w) % columns);
-            uint8_t const* from = pixel<L>(in, {b, h, w, d});
-            for (uint32_t r = 0; r < y; ++r, from += columns * 32) {
-              parts sum = total[r];
-              if (x == columns)
-                for (uint32_t i = 0; i < columns; ++i) sum = add(sum, from + i * 32);
-              else
-                for (uint32_t i = 0; i < x; ++i) sum = add(sum, from + i * 32);
-              total[r] = sum;
-            }
-          }
-          for (uint32_t r = 0; r < y; ++r) {
-            wholes const sum = convert<whole>(total[r]);
-            std::memcpy(out.at<whole>({b, h + r, 0, d}), &sum, std::min(D - d, 32u) * sizeof(whole));
-          }
-        }
-  }
-
-  [[gnu::flatten]] static void reduce(view out, view const in) {
-    bool const rows =
-        out.size == reduced(in.size, 4) && in.size[2] <= 256 && whole_pixels(out) && whole_pixels(in);
-    if (rows && in.order.bits == tall_8.bits) return add_rows<tall_8>(out, in);
-    if (rows && in.order.bits == wide_8.bits) return add_rows<wide_8>(out, in);
-    out = repeated(out, in.size);
-    auto const along = [&](int i, uint32_t at) {
-      stride const o = stride_from(out, i, at), s = stride_from(in, i, at);
-      uint32_t const count = std::min({in.size[i] - at, o.count, s.count});
-      return out.every[i] ? axis{count, 1, count, s.step, o.step} : axis{count, count, 1, s.step, 0};
-    };
-    auto const begins = [&](int i, uint32_t at) { return at == 0 || out.every[i]; };
-    box n;
-    for (uint32_t b = 0; b < in.size[0]; ++b)
-      for (uint32_t h = 0; h < in.size[1]; h += n.rows.count) {
-        n.rows = along(1, h);
-        for (uint32_t d = 0; d < in.size[3]; d += n.channels.count) {
-          n.channels = along(3, d);
-          for (uint32_t w = 0; w < in.size[2]; w += n.columns.count) {
-            n.columns = along(2, w);
-            n.first = begins(0, b) && begins(1, h) && begins(2, w) && begins(3, d);
-            auto const add = out.every[3] ? add_pixel : add_sum_of_channels;
-            whole* const o = out.at<whole>({b, h, w, d});
-            uint8_t const* const i = in.at<uint8_t>({b, h, w, d});
-            for (uint32_t y = 0; y < n.rows.outputs; ++y)
-              for (uint32_t x = 0; x < n.columns.outputs; ++x)
-                add(n, o + y * n.rows.out + x * n.columns.out, i + y * n.rows.in + x * n.columns.in);
-          }
-        }
-      }
-  }
+  view const out_, in_;
 };
+
+template <class Op> void reduce(view const& out, view const& in) {
+  if (empty(out)) return;
+  if (empty(in)) {
+    typename Op::whole none = Op::none;
+    void* const address = &none;
+    return copy(out, flat(&address, sizeof none, {1, 1, 1, 1}));
+  }
+  bool const keeps_pixels =
+      out.size[3] == in.size[3] && out.order.step[3] == 1 && has_whole_pixels(out, out.order);
+  if (keeps_pixels && has_whole_pixels(in, tall_8))
+    crouton_reduction<Op, tall_8>(out, in).run();
+  else if (keeps_pixels && has_whole_pixels(in, wide_8))
+    crouton_reduction<Op, wide_8>(out, in).run();
+  else
+    box_reduction<Op>(out, in).run();
+}
 
 }  // namespace
 
-void reduce_sum(view const& out, view const& in) { reduction<sum_of>::reduce(out, in); }
-void reduce_max(view const& out, view const& in) { reduction<largest_of>::reduce(out, in); }
-void reduce_min(view const& out, view const& in) { reduction<smallest_of>::reduce(out, in); }
+void reduce_sum(view const& out, view const& in) { reduce<sum_of>(out, in); }
+void reduce_max(view const& out, view const& in) { reduce<largest_of>(out, in); }
+void reduce_min(view const& out, view const& in) { reduce<smallest_of>(out, in); }
 
-void reducesum_depth_b(view const& out, view const& in, scaling const& scale, int32_t zero_in,
-                       int32_t zero_out) {
-  int64_t const zeros = int64_t(zero_in) * in.size[3];
-  auto const code = [=](int32_t sum) { return saturate<uint8_t>(scale(sum - zeros) + zero_out); };
+void reducesum_depth_b(view const& out, view const& in, rescale const& change) {
+  constexpr uint32_t most_rows = 8, most_columns = 256;  // whose sums are made at a time
   auto const [B, H, W, D] = in.size;
-  int32_t sums[512];
-  void* const start = sums;
+  auto const code = [change, zeros = int64_t(change.zero_in) * D](int32_t sum) {
+    return saturate<uint8_t>(change.factor(sum - zeros) + change.zero_out);
+  };
+  int32_t buffer[most_rows * most_columns];
+  void* const address = buffer;
   for (uint32_t b = 0; b < B; ++b)
-    for (uint32_t h = 0; h < H; ++h)
-      for (uint32_t w = 0, n; w < W; w += n) {
-        n = std::min(W - w, 512u);
-        view const row = flat(&start, 4, {1, 1, n, 1});
-        reduce_sum(row, part(in, {b, h, w, 0}, {1, 1, n, D}));
-        each(part(out, {b, h, w, 0}, row.size), code, row);
+    for (uint32_t h = 0; h < H; h += most_rows)
+      for (uint32_t w = 0; w < W; w += most_columns) {
+        uint32_t const rows = std::min(H - h, most_rows), columns = std::min(W - w, most_columns);
+        view const sums = flat(&address, sizeof(int32_t), {1, rows, columns, 1});
+        reduce_sum(sums, part(in, {b, h, w, 0}, {1, rows, columns, D}));
+        each(part(out, {b, h, w, 0}, sums.size), code, sums);
       }
 }
 

@@ -7,9 +7,12 @@
 // and becomes codes again by way of a lane:
 //
 //   each(out, reduce_rescale_b(ratio, count * zero_in, zero_out), sums);
+//
+// A flat tensor that is planned as five axes, kept and reduced in turn, has an extent of 1 in its first or
+// its last: the other four make the views.
 #pragma once
 #include "kernels/blocks.h"
-#include "kernels/lanes.h"
+#include "kernels/rescale.h"
 
 namespace kernels {
 
@@ -20,7 +23,10 @@ inline coords reduced(coords size, uint32_t mask) {
   return size;
 }
 
-// 32-bit sums, and 8-bit codes. Where `in` is empty, nothing is written.
+// 32-bit sums, and 8-bit codes, in any layouts. Where `in` is empty, they are 0, 0 and 255.
+//
+// The caller must have made sure that along each axis `out` has the extent of `in` or 1. Extents from a
+// stored plan must be checked first against the elements that the tensors have, with products of 64 bits.
 void reduce_sum(view const& out, view const& in);
 void reduce_max(view const& out, view const& in);
 void reduce_min(view const& out, view const& in);
@@ -30,7 +36,7 @@ class reduce_rescale_b {
  public:
   reduce_rescale_b(float ratio, int32_t zero_sum, int32_t zero_out) {
     // A multiplier over 2^31 can't be 1, so that counts as a larger ratio.
-    int const up = ratio < 1 ? 0 : std::min(int(std::bit_cast<uint32_t>(ratio) >> 23 & 255) - 126, 31);
+    int const up = ratio >= 1 ? std::min(std::ilogb(ratio), 30) + 1 : 0;
     multiplier_ = to_int(std::round(std::ldexp(ratio, 31 - up)));
     shift_ = 31 - up;
     offset_ = zero_out - (int64_t(multiplier_) * zero_sum >> shift_);
@@ -45,9 +51,8 @@ class reduce_rescale_b {
   int64_t offset_;
 };
 
-// The rescaled sum of each pixel's channels: (sum - depth * zero_in) * scale + zero_out. `out` has one
-// channel.
-void reducesum_depth_b(view const& out, view const& in, scaling const& scale, int32_t zero_in,
-                       int32_t zero_out);
+// The rescaled sum of each pixel's channels: (sum - depth * zero_in) * factor + zero_out, to the nearest
+// code. `out` has one channel, and at least the pixels of `in`.
+void reducesum_depth_b(view const& out, view const& in, rescale const& change);
 
 }  // namespace kernels

@@ -1,11 +1,9 @@
 #include "kernels/relayout.h"
 
-#include <cstring>
+#include "kernels/rows.h"
 
 namespace kernels {
 namespace {
-
-uint32_t const zero = 0;
 
 // The pixels at one place of every cell, as far as the image goes.
 view every(view const& v, cell const& of, uint32_t row, uint32_t column) {
@@ -25,17 +23,91 @@ template <class F> void each_place(view const& image, view const& many, int axis
       uint64_t const start = (uint64_t(i) * of.columns + j) * image.size[axis];
       if (start >= many.size[axis]) return;
       view piece = range(many, axis, uint32_t(start), many.size[axis] - uint32_t(start));
-      for (int k = 0; k < 4; ++k) pixels.size[k] = piece.size[k] = std::min(pixels.size[k], piece.size[k]);
+      for (int k = 0; k < 4; ++k) pixels.size[k] = std::min(pixels.size[k], piece.size[k]);
+      piece.size = pixels.size;
       f(pixels, piece);
     }
 }
 
-// Every n-th slice of 32 channels, from one on.
+// Every n-th slice of 32 channels, from one on, as far as they hold `depth` channels.
 view slices(view v, uint32_t from, uint32_t n, uint32_t depth) {
   v.blocks += (v.first[3] / 32 + from) * v.entry[3];
-  v.entry[3] *= n, v.first[3] = 0, v.size[3] = std::min(depth, v.size[3] / n);
+  v.entry[3] *= n;
+  v.first[3] = 0;
+  v.size[3] = std::min(depth, v.size[3] / 32 / n * 32);
   return v;
 }
+
+// out(y, x) = in(y * step + top, x * step + left), and 0 where that lies outside. Pixels that are taken apart
+// move twice as fast by this loop as by `copy`.
+template <uint32_t step> void take_every(view const& out, view const& in, uint32_t top, int32_t left) {
+  with_rows({out, in}, [&]<class Row>(std::type_identity<Row>) {
+    using T = typename Row::element;
+    each_row(out, [&](coords c) {
+      uint32_t const y = c[1] * step + top, outputs = out.size[2];
+      uint32_t const inputs = c[0] < in.size[0] && y < in.size[1] ? in.size[2] : 0;
+      Row const to(out, c), from(in, {c[0], y, 0, c[3]});
+      to.each(0, outputs, [&](uint32_t i, auto pixel) {
+        uint32_t const x = i * step + left;
+        pixel.store(x < inputs ? from[x].template load<T>() : x32<T>{});
+      });
+    });
+  });
+}
+
+// What a filter sees of a flat image. The taps of one of its rows are neighbours in memory, so a vector that
+// is loaded from the right distance before them has them in their lanes; a mask takes the others away.
+template <class T> class filter_view {
+ public:
+  filter_view(view const& in, taps const& filter)
+      : first_(in.at<T>({})),
+        end_(in.at<T>({in.size[0] - 1, in.size[1] - 1, in.size[2] - 1, 0}) + in.size[3]),
+        in_(in),
+        filter_(filter),
+        run_(filter.columns * in.size[3]) {
+    for (uint32_t i = 0; i < filter.rows; ++i)
+      for (uint32_t lane = 0; lane < 32; ++lane) lanes_of_row_[i][lane] = lane / run_ == i ? T(-1) : 0;
+  }
+
+  // All pixels of the output's row at c.
+  void gather(auto const to, coords c, uint32_t outputs) const {
+    uint32_t const height = filter_.rows, width = in_.size[2], depth = in_.size[3], run = run_;
+    T const* rows[32];
+    for (uint32_t i = 0; i < height; ++i) {
+      uint64_t const y = std::min<uint64_t>(uint64_t(c[1]) * filter_.stride_h + i, in_.size[1] - 1);
+      rows[i] = in_.at<T>({c[0], uint32_t(y), 0, 0});
+    }
+    // Between these two elements of a row, windows lie in the image and vectors in its memory.
+    int64_t const begin = 32 - (rows[0] - first_);
+    int64_t const end = std::min<int64_t>(int64_t(width) * depth - run, end_ - rows[height - 1] - 32);
+    int64_t const step = int64_t(filter_.stride_w) * depth;
+    to.each(0, outputs, [&](uint32_t x, auto output) {
+      int64_t const at = x * step;
+      x32<T> pixel = {};
+      if (at >= begin && at <= end) [[likely]]
+        for (uint32_t i = 0; i < height; ++i)
+          pixel |= load<x32<T>>(rows[i] + at - i * run) & lanes_of_row_[i];
+      else
+        pixel = one_by_one(rows, at);
+      output.store(pixel);
+    });
+  }
+
+ private:
+  [[gnu::noinline]] x32<T> one_by_one(T const* const* rows, int64_t at) const {
+    int64_t const inside = std::min<int64_t>(int64_t(in_.size[2]) * in_.size[3] - at, run_);
+    T lanes[32] = {};
+    for (uint32_t i = 0; i < filter_.rows; ++i)
+      for (int64_t j = 0; j < inside; ++j) lanes[i * run_ + j] = rows[i][at + j];
+    return load<x32<T>>(lanes);
+  }
+
+  T const *const first_, *const end_;  // of the image's memory
+  view const in_;
+  taps const filter_;
+  uint32_t const run_;  // elements under a row of the filter
+  x32<T> lanes_of_row_[32];
+};
 
 }  // namespace
 
@@ -54,51 +126,20 @@ void s2d_stride2(view const& out, view const& in, uint32_t filter_height, uint32
   bool const shifted = filter_width > 1 && filter_width % 2;
   for (uint32_t i = 0; i < rows; ++i)
     for (uint32_t j = 0; j < columns; ++j)
-      copy_window(slices(out, i * columns + j, rows * columns, in.size[3]), every(in, {2, 2}, i, j),
-                  {0, 0, j == 1 && shifted ? -1 : 0, 0}, &zero);
+      take_every<2>(slices(out, i * columns + j, rows * columns, in.size[3]), in, i, j && shifted ? -1 : j);
 }
 
 void s2d_conv3x3s4(view const& out, view const& in) {
-  for (uint32_t tap = 0; tap < 9; ++tap)
-    copy_window(slices(out, tap, 9, in.size[3]), every(in, {4, 4}, tap / 3, tap % 3), {}, &zero);
+  for (uint32_t tap = 0; tap < 9; ++tap) take_every<4>(slices(out, tap, 9, in.size[3]), in, tap / 3, tap % 3);
 }
 
-// What a flat image shows to a filter, gathered band by band in a plain array: taps in a row of the filter
-// are neighbours in memory, so most come in one piece.
 void im2col(view const& out, view const& in, taps const& filter) {
-  constexpr uint32_t most_rows = 8, most_columns = 32;
-  auto const [B, H, W, D] = in.size;
-  auto const [rows, columns, stride_h, stride_w] = filter;
-  if (uint64_t(rows) * columns * D > 32) return;
-  alignas(128) char pixels[most_rows * most_columns * 32 * sizeof(uint16_t)] = {};
-  void* start = pixels;
-
-  for (uint32_t b = 0; b < out.size[0]; ++b)
-    for (uint32_t h = 0; h < out.size[1]; h += most_rows)
-      for (uint32_t w = 0; w < out.size[2]; w += most_columns) {
-        coords const size = {1, std::min(out.size[1] - h, most_rows), std::min(out.size[2] - w, most_columns),
-                             32};
-        view const band = flat(&start, out.order.bytes, size);
-        // Taps j to j + n of row i, for pixels x to x + count.
-        auto const gather = [&](uint32_t i, uint32_t j, uint32_t n, uint32_t x, uint32_t count) {
-          view const to = range(range(band, 3, (i * columns + j) * D, n * D), 2, x, count);
-          uint32_t const top = h * stride_h + i, left = (w + x) * stride_w + j;
-          uint32_t const inside = top < H ? std::min(size[1], (H - 1 - top) / stride_h + 1) : 0;
-          coords const extent = {1, inside, count, n * D}, every = {1, stride_h, stride_w, 1};
-          copy(range(to, 1, 0, inside), part(in, {b, top, left, 0}, extent, every));
-          copy(range(to, 1, inside, size[1] - inside),
-               part(in, {b, H - 1, left, 0}, {1, 1, count, n * D}, every));
-        };
-        uint32_t const left = w * stride_w + columns;
-        uint32_t const whole = left <= W ? std::min(size[2], (W - left) / stride_w + 1) : 0;
-        if (whole < size[2]) std::memset(pixels, 0, sizeof pixels);
-        for (uint32_t i = 0; i < rows; ++i) {
-          gather(i, 0, columns, 0, whole);
-          for (uint32_t x = whole; x < size[2]; ++x)
-            if (uint32_t const first = (w + x) * stride_w; first < W) gather(i, 0, W - first, x, 1);
-        }
-        copy(part(out, {b, h, w, 0}, size), band);
-      }
+  if (empty(in) || !fits_one_slice(filter, in.size[3])) return;
+  with_rows({out}, [&]<class Row>(std::type_identity<Row>) {
+    filter_view<typename Row::element> const seen(in, filter);
+    each_row(range(out, 3, 0, std::min(out.size[3], 32u)),
+             [&](coords c) { seen.gather(Row(out, c), c, out.size[2]); });
+  });
 }
 
 }  // namespace kernels

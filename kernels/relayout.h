@@ -2,14 +2,16 @@
 //
 //   depth2space(view_of(out), view_of(in), {2, 2});
 //
-// Slices, concatenations and decimations need no function of their own: see copy.h.
+// Slices, concatenations and decimations need no function of their own: see copy.h, and rescale.h for a
+// decimation into another encoding. Both images must have elements of one size.
 #pragma once
 #include "kernels/copy.h"
 
 namespace kernels {
 
 // An image is cut into cells of some rows and columns. The pixels at one place in all of them are an image of
-// their own: place (i, j) is the (i * columns + j)-th, in the batch or in the depth.
+// their own: place (i, j) is the (i * columns + j)-th, in the batch or in the depth. Where the extents
+// of the two images don't fit each other, only what both have is moved.
 struct cell {
   uint32_t rows, columns;
 };
@@ -21,6 +23,9 @@ void depth2space(view const& out, view const& in, cell const& of);
 // rows and odd columns, odd rows and even columns, odd rows and columns, each in slices of its own. Every 32
 // channels of `in` become 4 slices; or 2, where the filter has one row (then the odd rows are left out) or
 // one column. Under a filter of odd width the odd columns lie one further to the right.
+//
+// `out` is in croutons and has all these slices, each of 32 channels; its rows and columns may be any. Pixels
+// that `in` doesn't have become 0.
 void s2d_stride2(view const& out, view const& in, uint32_t filter_height, uint32_t filter_width);
 
 // The same for a filter of 3 x 3 with stride 4: its 9 taps in turn, 9 slices for every 32 channels of `in`.
@@ -31,9 +36,17 @@ struct taps {
   uint32_t rows, columns, stride_h, stride_w;
 };
 
-// out(y, x) holds what a filter sees there, tap by tap with the channels of each, in one slice: 32 at most,
-// the others are 0; of larger windows, nothing is written. `in` is flat. Columns to the right of it count as
-// 0, rows below it as its last row.
+// Whether the window has elements, and no more than a pixel of a crouton has room for.
+inline bool fits_one_slice(taps const& filter, uint32_t depth) {
+  double const elements = double(filter.rows) * filter.columns * depth;
+  return elements >= 1 && elements <= 32;
+}
+
+// out(y, x) holds what a filter sees there, tap by tap with the channels of each; the rest of the first 32
+// channels is 0. Columns to the right of `in` count as 0, rows below it as its last row.
+//
+// The caller must have made sure that the window fits one slice and that `in` isn't empty (else nothing is
+// written), that `in` is flat without gaps between the pixels of a row, and has the images of `out`.
 void im2col(view const& out, view const& in, taps const& filter);
 
 }  // namespace kernels

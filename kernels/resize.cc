@@ -5,18 +5,20 @@
 namespace kernels {
 namespace {
 
-bool in_eighths(resize_axis const& axis) { return (axis.start | axis.step) % (1 << 29) == 0; }
+constexpr uint32_t eighth = 1 << 29;  // of a pixel
+
+bool in_eighths(resize_axis const& axis) { return axis.start % eighth == 0 && axis.step % eighth == 0; }
 
 template <class V>
 void resize_by_eighths(view const& out, view const& in, resize_axis const& rows, resize_axis const& columns) {
   auto const between = [](auto const& a, auto const& b, uint32_t fraction) {
-    V const part = V(fraction >> 29);
+    V const part = V(fraction / eighth);
     return a * V(8 - part) + b * part;
   };
-  interpolate<V>(out, in, rows, columns, between,
-                 [=](auto const& left, auto const& right, uint32_t fraction) {
-                   return (between(left, right, fraction) + 32) >> 6;
-                 });
+  auto const rounded = [=](auto const& left, auto const& right, uint32_t fraction) {
+    return (between(left, right, fraction) + 32) >> 6;
+  };
+  interpolate<V>(out, in, rows, columns, between, rounded);
 }
 
 // Weights of 15 bits; first along the rows, then between them.
@@ -56,11 +58,14 @@ void resizebilin_special(view const& out, view const& in, resize_axis const& row
 
 void resize_nearest(view const& out, view const& in, resize_axis const& rows, resize_axis const& columns) {
   if (empty(in)) return;
-  with_slices(out, in, [&](auto const& to, auto const& from) {
-    using T = typename std::remove_cvref_t<decltype(to)>::element;
-    each_pixel(out, [&](coords c) {
-      coords const source = {c[0], rows(c[1], in.size[1]).before, columns(c[2], in.size[2]).before, c[3]};
-      to.store(c, from.template load<T>(source));
+  with_rows({out, in}, [&]<class Row>(std::type_identity<Row>) {
+    each_row(out, [&](coords c) {
+      resize_axis const along = columns;
+      uint32_t const inputs = in.size[2], outputs = out.size[2];
+      Row const to(out, c), from(in, {c[0], rows(c[1], in.size[1]).before, 0, c[3]});
+      to.each(0, outputs, [&](uint32_t x, auto pixel) {
+        pixel.store(from[along(x, inputs).before].template load<typename Row::element>());
+      });
     });
   });
 }

@@ -5,8 +5,13 @@
 //
 // Each axis says where the pixels of the output lie in the input. Codes stay in the input's encoding: where
 // the output has another, `requant_blocks` follows.
+//
+// Any rows, columns and axes are safe; of an empty input nothing is written. The caller must have made sure
+// that both images have elements of one size, and that `in` has at least the images and channels of `out`.
+// Fast are croutons of one kind whose channels begin with a block; there the rest of a last block's 32
+// channels is written too.
 #pragma once
-#include "kernels/slices.h"
+#include "kernels/rows.h"
 
 namespace kernels {
 
@@ -20,7 +25,7 @@ struct resize_axis {
     uint32_t before, after, fraction;
   };
   [[gnu::always_inline]] place operator()(uint32_t i, uint32_t inputs) const {
-    int64_t const at = start + int64_t(uint64_t(step) * i), pixel = at >> 32;
+    int64_t const at = int64_t(uint64_t(start) + uint64_t(step) * i), pixel = at >> 32;
     if (pixel < 0) return {0, 0, 0};
     if (pixel + 1 >= inputs) return {inputs - 1, inputs - 1, 0};
     return {uint32_t(pixel), uint32_t(pixel) + 1, uint32_t(at)};
@@ -30,8 +35,14 @@ struct resize_axis {
 // Each output pixel is the input pixel before it.
 void resize_nearest(view const& out, view const& in, resize_axis const& rows, resize_axis const& columns);
 
-// Bilinear, with weights in eighths: for steps of 2, 1/2 and 1/4 that start at a multiple of 1/8 they are
-// exact. Steps that need more get 15 bits, for 16-bit codes only.
+// Bilinear, with weights in eighths and one rounding. That is exact where start and step are multiples of
+// 1/8:
+//
+//   step 2 from 1/2             the mean of 2 x 2 pixels
+//   step 1/2 from 0 or -1/4     twice as large; from 1/4, only what lies between the input's pixels
+//   step 1/4 from 0 or -3/8     four times as large
+//
+// Other axes get weights of 15 bits, but only for codes of 16 bits.
 void resizebilin_special(view const& out, view const& in, resize_axis const& rows,
                          resize_axis const& columns);
 
@@ -41,21 +52,23 @@ template <class V, class Column, class Pixel>
 void interpolate(view const& out, view const& in, resize_axis const& rows, resize_axis const& columns,
                  Column column, Pixel pixel) {
   if (empty(in)) return;
-  with_slices(out, in, [&](auto const& to, auto const& from) {
-    each_pixel(range(out, 2, 0, 1), [&](coords c) {
-      auto const row = rows(c[1], in.size[1]);
-      auto const load = [&](uint32_t y, uint32_t x) { return from.template load<V>({c[0], y, x, c[3]}); };
+  with_rows({out, in}, [&]<class Row>(std::type_identity<Row>) {
+    each_row(out, [&](coords c) {
+      resize_axis const along = columns;
+      uint32_t const inputs = in.size[2], outputs = out.size[2];
+      resize_axis::place const y = rows(c[1], in.size[1]);
+      Row const to(out, c), upper(in, {c[0], y.before, 0, c[3]}), lower(in, {c[0], y.after, 0, c[3]});
       auto const column_at = [&](uint32_t x) __attribute__((always_inline)) {
-        return column(load(row.before, x), load(row.after, x), row.fraction);
+        return column(upper[x].template load<V>(), lower[x].template load<V>(), y.fraction);
       };
-      resize_axis::place x = columns(0, in.size[2]);
+      resize_axis::place x = along(0, inputs);
       auto left = column_at(x.before), right = column_at(x.after);
-      for (; c[2] < out.size[2]; ++c[2]) {
-        auto const next = columns(c[2], in.size[2]);
+      for (uint32_t i = 0; i < outputs; ++i) {
+        resize_axis::place const next = along(i, inputs);
         if (next.before != x.before) left = next.before == x.after ? right : column_at(next.before);
         if (next.after != x.after) right = column_at(next.after);
         x = next;
-        to.store(c, pixel(left, right, x.fraction));
+        to[i].store(pixel(left, right, x.fraction));
       }
     });
   });

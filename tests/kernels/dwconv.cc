@@ -40,8 +40,10 @@ struct filters {
 template <class T> void check(layout const& order, layout const& mixed) {
   uint32_t const size = 1 + up_to(6), stride_h = 1 + up_to(2), stride_w = 1 + up_to(2);
   coords const extents = {1 + up_to(1), 1 + up_to(12), 1 + up_to(40), 32 + 32 * up_to(1)};
-  coords const needed = {extents[0], (extents[1] - 1) * stride_h + size, (extents[2] - 1) * stride_w + size,
-                         extents[3]};
+  coords needed = {extents[0], (extents[1] - 1) * stride_h + size, (extents[2] - 1) * stride_w + size,
+                   extents[3]};
+  for (int axis : {1, 2})
+    if (up_to(4) == 0) needed[axis] = 1 + up_to(needed[axis] - 1);  // the rest counts as 0
   image const in(up_to(1) ? &order : &mixed, sizeof(T), needed, {0, up_to(9), up_to(9), 0});
   image out(&order, sizeof(T), extents, {0, up_to(1), up_to(1), 0});
   filters f(size, extents[3], sizeof(T) == 2);
@@ -61,9 +63,10 @@ template <class T> void check(layout const& order, layout const& mixed) {
         int32_t const scale = f.groups[c[3] / 32 * 64 + c[3] % 32], up = scale << 25 >> 25;
         __int128 sum = f.groups[c[3] / 32 * 64 + 32 + c[3] % 32];
         for (uint32_t y = 0; y < size; ++y)
-          for (uint32_t x = 0; x < size; ++x)
-            sum += int64_t(f.at(y, x, c[3])) *
-                   *in.elements.at<T>({c[0], c[1] * stride_h + y, c[2] * stride_w + x, c[3]});
+          for (uint32_t x = 0; x < size; ++x) {
+            coords const at = {c[0], c[1] * stride_h + y, c[2] * stride_w + x, c[3]};
+            if (at[1] < needed[1] && at[2] < needed[2]) sum += f.at(y, x, c[3]) * *in.elements.at<T>(at);
+          }
         sum = (up < 0 ? sum >> -up : sum << up) * (scale >> 16) >> 15;
         return T(std::clamp<__int128>((sum + (int64_t(1) << shift >> 1)) >> shift, 0, T(-1)));
       });
@@ -71,25 +74,36 @@ template <class T> void check(layout const& order, layout const& mixed) {
 
 TEST(Dwconv, FiltersEveryChannelByItself) {
   for (int i = 0; i < 100 && !HasFatalFailure(); ++i) {
-    check<uint8_t>(tall_8, tall_2x2), check<uint8_t>(wide_8, wide_2x2);
+    check<uint8_t>(tall_8, tall_2x2);
+    check<uint8_t>(wide_8, wide_2x2);
     check<uint16_t>(tall_16, tall_16);
   }
 }
 
-TEST(Dwconv, KeepsLargeSumsAndReadsNothingOutside) {
-  image const in(&tall_8, 1, {1, 3, 3, 32});
-  for (void* block : in.blocks) std::memset(block, 255, 2048);
-  image out(&tall_8, 1, {1, 2, 2, 32});
-  filters f(3, 32, false);
-  std::fill(f.weights.begin(), f.weights.end(), 0);
-  for (size_t i = 0; i < f.weights.size(); i += 4) f.weights[i] = 1;  // the first column
-  // 2^-24 and 2^-3 times a sum of 765, with a common shift: the larger scale lacks no bits for the smaller.
-  for (int c = 0; c < 32; ++c) f.groups[c] = 0x4000 << 16 | (c ? 22 : 1), f.groups[c + 32] = 0;
-  dwconv(out.elements, in.elements, {3, 1, 1, f.weights.data(), f.groups.data(), 24});
-  auto const code = [&](coords c) { return int(*out.elements.at<uint8_t>(c)); };
-  EXPECT_EQ(code({0, 0, 0, 0}), 0);
-  EXPECT_EQ(code({0, 0, 0, 1}), 96);
-  EXPECT_EQ(code({0, 1, 0, 1}), 64) << "a row below the image counts as 0";
+TEST(Dwconv, ScalesLoseNoBits) {
+  struct {
+    char const* what;
+    int32_t sum, multiplier, left;
+    uint32_t shift;
+    int code;
+  } const cases[] = {
+      {"2^-3 beside a channel of 2^-14", 1 << 20, 16384, 11, 13, 65535},
+      {"2^-3 beside a channel of 2^-24", 1024, 16384, 21, 23, 128},
+      {"2^-33, below what the common shift reaches", INT32_MAX, 32767, -1, 31, 0},
+      {"a shift to the right", 1000, 16384, -2, 1, 63},
+      {"no common shift, no rounding", 3, 16384, 0, 0, 1},
+      {"the product is halved at least", 3, 16384, 40, 1, 24576},
+      {"below zero", -1000, 16384, 0, 1, 0},
+  };
+  image const in(&tall_16, 2, {1, 1, 1, 1}), out(&tall_16, 2, {1, 1, 1, 1});
+  std::vector<uint8_t> const zeros(dwconv_weight_bytes(1));
+  for (auto const& c : cases) {
+    int32_t groups[64] = {c.multiplier << 16 | (c.left & 127)};
+    groups[32] = c.sum;  // as the bias
+    dwconv(out.elements, in.elements, {1, 1, 1, zeros.data(), groups, c.shift});
+    EXPECT_EQ(*out.elements.at<uint16_t>({}), c.code) << c.what;
+    EXPECT_EQ(dwconv_scale(groups[0], c.shift).code<uint16_t>(c.sum), c.code) << c.what;
+  }
 }
 
 TEST(Dwconv, CroutonsBecomeMixed) {

@@ -1,6 +1,8 @@
 // Pooling and requantization against plain loops, on random shapes, layouts and paddings.
 #include "kernels/pooling.h"
 
+#include <numeric>
+
 #include "tests/support/images.h"
 
 using namespace kernels;
@@ -10,22 +12,23 @@ namespace {
 
 constexpr int rounds = 100;
 
-// Often in a layout with a fast form. That may write whole slices, so `channels` decides what can be checked.
+// Often in a layout with a fast form. That writes whole slices, so `channels` is a multiple of 32.
 struct pooled {
   uint32_t bytes = 1 + up_to(1);
   window k = {1 + up_to(6), 1 + up_to(6), 1 + up_to(2), 1 + up_to(2), 2 - int(up_to(5)), 2 - int(up_to(5))};
   std::unique_ptr<image> in, out;
 
   explicit pooled(uint32_t channels) {
-    if (up_to(9) == 0) k.height = k.width = 100, k.stride_w = 1 + up_to(20);
+    if (up_to(9) == 0) k = {1 + up_to(30), 55 + up_to(20), 1, 1 + up_to(20), k.top, -int(up_to(70))};
     layout const* const order = bytes == 2 ? &tall_16 : up_to(1) ? &tall_8 : &wide_8;
     coords const from = {1, 1 + up_to(20), 1 + up_to(80), channels};
-    coords const to = {1, 1 + up_to(10), 1 + up_to(20), channels};
+    coords const to = {1, 1 + up_to(10), 1 + up_to(up_to(3) ? 20 : 90), channels};
     auto const make = [&](coords size) {
       if (up_to(3) == 0) return any_image(bytes, size);
       return std::make_unique<image>(order, bytes, size, coords{0, up_to(9), up_to(9), 32 * up_to(1)});
     };
-    in = make(from), out = make(to);
+    in = make(from);
+    out = make(to);
   }
 
   // f(codes) for the codes under the window of c.
@@ -63,31 +66,40 @@ TEST(Pooling, FindsTheLargestCodeOfAWindow) {
   }
 }
 
+// Step by step, in numbers that nothing overflows.
+int64_t plain_mean(std::vector<int64_t> const& codes, rescale const& change, uint32_t of, int64_t largest) {
+  int64_t const n = codes.size();
+  __int128 x = std::accumulate(codes.begin(), codes.end(), -n * change.zero_in);
+  int64_t const fraction = n ? std::llround(65536. * of / n) : 0;
+  int64_t const multiplier = (change.factor.multiplier * fraction + 32768) >> 16;
+  x = round_shift(round_shift((x << change.factor.left) * multiplier, 15), change.factor.right);
+  return int64_t(std::clamp<__int128>(x + change.zero_out, 0, largest));
+}
+
 TEST(Pooling, AveragesWhatLiesInsideTheImage) {
-  for (int i = 0; i < rounds; ++i) {
-    pooled p(1 + up_to(70));
-    int const most = p.bytes == 1 ? 255 : 65535;
+  for (int i = 0; i < 2 * rounds && !HasFatalFailure(); ++i) {
+    pooled p(32 + 32 * up_to(1));
+    int const largest = p.bytes == 1 ? 255 : 65535;
     bool const small = p.k.height * p.k.width <= 25;
     uint32_t const of = small ? (up_to(1) ? 4 : 9) : p.k.height * p.k.width;
-    double const ratio = std::exp2(up_to(1000) / 100. - 5);
-    rescale const change = {scaling(float(ratio / of), small ? 3 : 15, 119), int(up_to(most)),
-                            int(up_to(most))};
-    average_pool(p.out->elements, p.in->elements, p.k, change, of);
-    each_coords(p.out->elements.size, [&](coords c) {
-      auto const shift = [&](std::vector<int64_t> const& codes) {
-        double sum = 0;
-        for (int64_t code : codes) sum += double(code - change.zero_in);
-        return codes.empty() ? 0 : sum * ratio / double(codes.size());
-      };
-      double const by = p.under(c, shift), code = std::clamp<double>(by + change.zero_out, 0, most);
-      ASSERT_NEAR(p.code(*p.out, c), code, 1 + std::abs(by) / 8192);  // the factor has 15 bits
-    });
-    if (HasFatalFailure()) return;
+    double const exponent = up_to(7) ? up_to(1000) / 100. - 5 : up_to(200) - 100.;  // any ratio is allowed
+    rescale const change = {scaling(float(std::exp2(exponent) / of), small ? 3 : 15, small ? 119 : 95),
+                            int(up_to(largest)), int(up_to(largest))};
+    p.check([&] { average_pool(p.out->elements, p.in->elements, p.k, change, of); },
+            [&](std::vector<int64_t> const& codes) { return plain_mean(codes, change, of, largest); });
   }
 }
 
+TEST(Pooling, AveragesSumsBeyond32Bits) {
+  image const in(&tall_16, 2, {1, 260, 260, 1}), out(&tall_16, 2, {1, 1, 1, 1});
+  each_coords(in.elements.size, [&](coords c) { *in.elements.at<uint16_t>(c) = 65000 + c[2] % 2 * 100; });
+  rescale const change = {scaling(1.f / (260 * 260), 0, 95), 65000, 7};
+  average_pool(out.elements, in.elements, {260, 260, 1, 1}, change, 260 * 260);
+  EXPECT_EQ(*out.elements.at<uint16_t>({}), 57);
+}
+
 TEST(Pooling, RoundsAsTheVectorUnit) {
-  // A column of an image three pixels wide, under windows of 3 x 3.
+  // An image of one row and three columns, under windows of 3 x 3.
   uint8_t codes[] = {10, 20, 41}, means[3];
   void *in = codes, *out = means;
   rescale const change = {scaling(0.25f, 3, 119), 0, 5};

@@ -13,8 +13,17 @@ namespace {
 template <class T> void check(void (*reduce)(view const&, view const&), T none, auto add) {
   uint32_t const mask = up_to(15);
   coords size = {1 + up_to(2), 1 + up_to(20), 1 + up_to(70), 1 + up_to(70)};
-  if (up_to(9) == 0) size[2] += 300;
-  auto const in = any_image(1, size), out = any_image(sizeof(T), reduced(size, mask));
+  if (up_to(4) == 0) size = {1, 3 + up_to(9), 3 + up_to(9), size[3]};
+  if (size[0] * size[1] * size[2] < 200) size[up_to(2)] += 300;  // more than 16 bits can sum
+  auto in = any_image(1, size), out = any_image(sizeof(T), reduced(size, mask));
+  if (up_to(1)) {  // layouts with a walk of their own
+    in = std::make_unique<image>(up_to(1) ? &tall_8 : &wide_8, 1, size, coords{0, up_to(9), up_to(9), 0});
+    layout const* const order = up_to(1) ? nullptr : sizeof(T) == 1 ? &tall_8 : &wide_32;
+    out =
+        std::make_unique<image>(order, sizeof(T), reduced(size, mask), coords{0, order ? up_to(9) : 0, 0, 0});
+  }
+  if (up_to(2) == 0)
+    for (char& code : in->storage) code |= 0xF0;
   view const to = out->elements;
   std::vector<T> totals(size_t(to.size[0]) * to.size[1] * to.size[2] * to.size[3], none);
   auto const total = [&](coords c) -> T& {
@@ -34,6 +43,13 @@ TEST(Reduce, AddsAndComparesAlongAnyAxes) {
   }
 }
 
+TEST(Reduce, SumsOfNothingAreZero) {
+  image const in(nullptr, 1, {2, 0, 3, 4});
+  image out(nullptr, 4, {2, 1, 3, 4});
+  expect_same<int32_t>(
+      out, out.elements, [&] { reduce_sum(out.elements, in.elements); }, [](coords) { return 0; });
+}
+
 TEST(Reduce, SumsBecomeCodes) {
   EXPECT_EQ(reduce_rescale_b(1, 0, 0)(30), 30) << "a ratio of 1 is exact";
   EXPECT_EQ(reduce_rescale_b(0.25f, 4 * 10, 10)(4 * 77), 77) << "a mean";
@@ -41,11 +57,13 @@ TEST(Reduce, SumsBecomeCodes) {
   EXPECT_EQ(reduce_rescale_b(0.5f, 0, 0)(-9), 0);
   EXPECT_EQ(reduce_rescale_b(1e20f, 0, 0)(1), 255);
 
-  image const in(&tall_8, 1, {2, 9, 10, 3}, {0, 3, 5, 0});
-  image out(nullptr, 1, {2, 9, 10, 1});
+  image const in(&tall_8, 1, {2, 9, 300, 3}, {0, 3, 5, 0});
+  image out(nullptr, 1, {2, 9, 300, 1});
   expect_same<uint8_t>(
       out, out.elements,
-      [&] { reducesum_depth_b(out.elements, in.elements, scaling(1 / 3.f, 20, 95), 100, 50); },
+      [&] {
+        reducesum_depth_b(out.elements, in.elements, {scaling(1 / 3.f, 20, 95), 100, 50});
+      },
       [&](coords c) {
         double sum = 0;
         for (c[3] = 0; c[3] < 3; ++c[3]) sum += *in.elements.at<uint8_t>(c) - 100;

@@ -21,7 +21,8 @@ struct resized {
       int64_t const step = steps.begin()[up_to(steps.size() - 1)];
       return resize_axis{(int64_t(up_to(80)) - 16) * unit, step};
     };
-    rows = axis(), columns = axis();
+    rows = axis();
+    columns = axis();
     uint32_t const channels = 32 + 32 * up_to(1);
     coords const from = {1 + up_to(1), 1 + up_to(20), 1 + up_to(20), channels};
     coords const to = {from[0], 1 + up_to(20), 1 + up_to(40), channels};
@@ -30,7 +31,8 @@ struct resized {
       if (up_to(3) == 0) return any_image(bytes, size);
       return std::make_unique<image>(&order, bytes, size, coords{0, up_to(9), up_to(9), 0});
     };
-    in = make(from), out = make(to);
+    in = make(from);
+    out = make(to);
   }
   // Where row or column i of the output lies in the input.
   double row(uint32_t i) const { return place(rows, i, in->elements.size[1]); }
@@ -84,6 +86,15 @@ TEST(Resize, BilinearHas15BitsForOtherSteps) {
     each_coords(out.size, [&](coords c) { ASSERT_NEAR(*out.at<uint16_t>(c), r.bilinear(c), 5); });
     if (HasFatalFailure()) return;
   }
+}
+
+TEST(Resize, BilinearEndsWithTheLastColumn) {
+  image const in(&tall_16, 2, {1, 1, 128, 1}), out(&tall_16, 2, {1, 1, 513, 1});
+  each_coords(in.elements.size, [&](coords c) { *in.elements.at<uint16_t>(c) = c[2] * 513; });
+  resize_axis const axis = {0, 0x3FE00FF8};  // 128 / 513
+  resizebilin_special(out.elements, in.elements, axis, axis);
+  for (uint32_t x = 0; x < 513; ++x)
+    ASSERT_EQ(*out.elements.at<uint16_t>({0, 0, x, 0}), std::min(x * 128, 127u * 513)) << x;
 }
 
 }  // namespace

@@ -1,0 +1,92 @@
+// Rows of pixels in any layout, for kernels that are written once for all of them:
+//
+//   with_rows({out, in}, [&]<class Row>(std::type_identity<Row>) {
+//     each_row(out, [&](coords c) { Row(out, c)[0].store(Row(in, c)[0].template load<int>()); });
+//   });
+//
+// Croutons with whole pixels get the fast rows of pixels.h, which also write the channels between the last
+// one of an image and the end of its block. Whatever else there is, is gathered and scattered.
+#pragma once
+#include <initializer_list>
+#include <type_traits>
+
+#include "kernels/pixels.h"
+
+namespace kernels {
+
+// As a crouton_pixel, but it touches only channels that exist; the others load as 0. `v` must outlive it.
+template <class T> class any_pixel {
+ public:
+  any_pixel(view const& v, coords c) : v_(v), first_(c) {}
+
+  template <class V> x32<V> load() const { return convert<V>(std::bit_cast<x32<T>>(gather())); }
+  void store(auto const& lanes) const { scatter(std::bit_cast<channels>(convert<T>(lanes))); }
+
+ private:
+  using channels = std::array<T, 32>;
+
+  [[gnu::noinline]] channels gather() const {
+    channels all = {};
+    each_channel([&](uint32_t i, T const& element) { all[i] = element; });
+    return all;
+  }
+  [[gnu::noinline]] void scatter(channels const& all) const {
+    each_channel([&](uint32_t i, T& element) { element = all[i]; });
+  }
+
+  template <class F> void each_channel(F f) const {
+    coords c = first_;
+    for (uint32_t done = 0; done < 32 && c[3] < v_.size[3];) {
+      stride const run = stride_from(v_, 3, c[3]);
+      uint32_t const count = std::min({run.count, 32 - done, v_.size[3] - c[3]});
+      T* const elements = v_.at<T>(c);
+      for (uint32_t i = 0; i < count; ++i) f(done + i, elements[i * run.step]);
+      done += count;
+      c[3] += count;
+    }
+  }
+
+  view const& v_;
+  coords first_;
+};
+
+// As a pixel_row.
+template <class T> class any_row {
+ public:
+  using element = T;
+  any_row(view const& v, coords c) : v_(v), first_(c) {}
+
+  any_pixel<T> operator[](uint32_t x) const { return {v_, {first_[0], first_[1], first_[2] + x, first_[3]}}; }
+  template <class F> void each(uint32_t begin, uint32_t end, F f) const {
+    for (uint32_t x = begin; x < end; ++x) f(x, (*this)[x]);
+  }
+
+ private:
+  view const& v_;
+  coords first_;
+};
+
+// A function for each kind of row: with all kinds in one, the compiler runs out of registers.
+template <class Row, class F> [[gnu::noinline, gnu::flatten]] void with_row(F& f) {
+  f(std::type_identity<Row>());
+}
+
+// Calls f with the fastest kind of row that serves all the images. Their elements are unsigned, and of the
+// same 8 or 16 bits.
+template <class F> void with_rows(std::initializer_list<view> images, F f) {
+  auto const all_in = [&](layout const& order) {
+    return std::ranges::all_of(images, [&](view const& v) { return has_whole_pixels(v, order); });
+  };
+  if (all_in(tall_8))
+    with_row<pixel_row<tall_8>>(f);
+  else if (all_in(wide_8))
+    with_row<pixel_row<wide_8>>(f);
+  else if (all_in(tall_16))
+    with_row<pixel_row<tall_16>>(f);
+  else if (images.begin()->order.bytes == 1)
+    with_row<any_row<uint8_t>>(f);
+  else
+    with_row<any_row<uint16_t>>(f);
+}
+
+}  // namespace kernels
