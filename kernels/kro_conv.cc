@@ -79,13 +79,14 @@ void find(uint8_t const** plane, uint8_t* bytes, Row const& row, unsigned x) {
 
 // ---- Convolving ----
 
-// Adds the products of a chunk of `quads` times four input channels to the sums of N planes. Four channels of
-// a plane lie side by side, the next four `step` bytes further on.
-template <int step, int N>
-void multiply(i32x16 (&sum)[N][2], uint8_t const* const (&plane)[N], int8_t const* chunk, unsigned quads) {
+// Adds the products of a chunk of `quads` times four input channels to the sums of the planes from `begin` up
+// to `end`. Four channels of a plane lie side by side, the next four `step` bytes further on.
+template <int step, int begin, int end, int N>
+[[gnu::always_inline]] inline void multiply(i32x16 (&sum)[N][2], uint8_t const* const (&plane)[N],
+                                            int8_t const* chunk, unsigned quads) {
   for (unsigned k = 0; k < quads; ++k, chunk += 128) {
     i8x64 const low = load<i8x64>(chunk), high = load<i8x64>(chunk + 64);
-    for (int i = 0; i < N; ++i) {
+    for (int i = begin; i < end; ++i) {
       u8x64 const four = u8x64(i32x16{} + load<int32_t>(plane[i] + k * step));
       sum[i][0] = dot4(sum[i][0], four, low);
       sum[i][1] = dot4(sum[i][1], four, high);
@@ -93,16 +94,21 @@ void multiply(i32x16 (&sum)[N][2], uint8_t const* const (&plane)[N], int8_t cons
   }
 }
 
-struct Rows {
-  unsigned from, to;
+// Some rows and columns of the input.
+struct Area {
+  unsigned top, bottom, left, right;
 };
+
+// The last layers of many networks are 7 pixels wide. Blank padding to the left and right is a tenth of their
+// products, so tiles of this width look out for it; in wider images that doesn't pay.
+constexpr unsigned narrow_width = 7;
 
 // What 32 output channels of an image are computed from.
 template <layout const& L> struct Pass {
   block_view in;
   Footprint const& filter;
   unsigned slices;
-  Rows filled;  // input rows outside are blank
+  Area filled;  // the input is blank outside
   int8_t const* weights;
   std::conditional_t<planes<L> == 1, Scale8, Scale16> scale;
 };
@@ -116,9 +122,11 @@ struct Spot {
 template <layout const& L, unsigned R, unsigned C>
 [[gnu::always_inline]] inline void tile(Pass<L> const& pass, Spot const& spot) {
   constexpr unsigned width = C * planes<L>;
+  constexpr bool narrow = R == 1 && C == narrow_width;
   Footprint const& f = pass.filter;
   i32x16 sum[R * width][2];
-  for (auto& s : sum) s[0] = pass.scale.start[0], s[1] = pass.scale.start[1];
+  for (auto& halves : sum)
+    for (int half = 0; half < 2; ++half) halves[half] = pass.scale.start[half];
 
   alignas(64) uint8_t bytes[R * C * 128];
   int8_t const* chunk = pass.weights;
@@ -126,12 +134,17 @@ template <layout const& L, unsigned R, unsigned C>
   for (unsigned slice = 1; slice <= pass.slices; ++slice, in.blocks += f.entries) {
     unsigned const quads = slice < pass.slices ? 8 : f.quads;
     for (Tap const* tap = f.taps; tap != f.taps + f.count; ++tap, chunk += quads * 128) {
-      unsigned const y = spot.y + tap->y;
-      if (y >= pass.filled.to || y + R <= pass.filled.from) continue;
+      unsigned const y = spot.y + tap->y, x = spot.x + tap->x;
+      if (y >= pass.filled.bottom || y + R <= pass.filled.top) continue;
       uint8_t const* plane[R * width];
       for (unsigned r = 0; r < R; ++r)
-        find<L, C>(plane + r * width, bytes + r * C * 128, row_of<L>(in, tap->entry, y + r), spot.x + tap->x);
-      multiply<step<L>>(sum, plane, chunk, quads);
+        find<L, C>(plane + r * width, bytes + r * C * 128, row_of<L>(in, tap->entry, y + r), x);
+      if (narrow && x < pass.filled.left)
+        multiply<step<L>, 1, R * width>(sum, plane, chunk, quads);
+      else if (narrow && x + C > pass.filled.right)
+        multiply<step<L>, 0, R * width - 1>(sum, plane, chunk, quads);
+      else
+        multiply<step<L>, 0, R * width>(sum, plane, chunk, quads);
     }
   }
   for (unsigned r = 0; r < R; ++r) pass.scale.template store<C>(spot.out + offset<L>(r, 0), sum + r * width);
@@ -148,29 +161,32 @@ void strip(Pass<L> const& pass, Spot spot, unsigned height, unsigned width) {
     if (height) strip<L, C, R / 2>(pass, spot, height, width);
 }
 
-// Whether a row of the input holds only zeros from column `from` up to `to`.
-template <layout const& L> bool blank(block_view const& in, unsigned y, unsigned from, unsigned to) {
-  for (unsigned x = from; x < to; ++x)
-    for (unsigned slice = 0; slice < in.depth_blocks; ++slice) {
-      uint8_t bytes[128];
-      uint8_t const* plane[planes<L>];
-      find<L, 1>(plane, bytes, row_of<L>(in, slice, y), x);
-      for (uint8_t const* p : plane)
-        for (int k = 0; k < 8; ++k)
-          if (load<int32_t>(p + k * step<L>)) return false;
-    }
+// Whether an area of the input holds only zeros.
+template <layout const& L> bool blank(block_view const& in, Area const& area) {
+  for (unsigned y = area.top; y < area.bottom; ++y)
+    for (unsigned x = area.left; x < area.right; ++x)
+      for (unsigned slice = 0; slice < in.depth_blocks; ++slice) {
+        uint8_t bytes[128];
+        uint8_t const* plane[planes<L>];
+        find<L, 1>(plane, bytes, row_of<L>(in, slice, y), x);
+        for (uint8_t const* p : plane)
+          for (int k = 0; k < 8; ++k)
+            if (load<int32_t>(p + k * step<L>)) return false;
+      }
   return true;
 }
 
-// Padding is blank where 0 stands for 0.0, and its rows need no multiplying.
-template <layout const& L> Rows filled(block_view const& out, block_view const& in, Footprint const& f) {
-  if (f.entries > 1) return {0, ~0u};
+// Padding is blank where 0 stands for 0.0, and needs no multiplying.
+template <layout const& L> Area filled(block_view const& out, block_view const& in, Footprint const& f) {
+  if (f.entries > 1) return {0, ~0u, 0, ~0u};
   Tap const &first = f.taps[0], &last = f.taps[f.count - 1];
-  unsigned const left = last.x, right = first.x + out.width;
-  Rows rows{first.y, last.y + out.height};
-  while (rows.from < rows.to && blank<L>(in, rows.from, left, right)) ++rows.from;
-  while (rows.from < rows.to && blank<L>(in, rows.to - 1, left, right)) --rows.to;
-  return rows;
+  Area a = {first.y, last.y + out.height, last.x, first.x + out.width};
+  while (a.top < a.bottom && blank<L>(in, {a.top, a.top + 1, a.left, a.right})) ++a.top;
+  while (a.top < a.bottom && blank<L>(in, {a.bottom - 1, a.bottom, a.left, a.right})) --a.bottom;
+  if (out.width != narrow_width) return a;
+  if (blank<L>(in, {a.top, a.bottom, a.left, a.left + 1})) ++a.left;
+  if (blank<L>(in, {a.top, a.bottom, a.right - 1, a.right})) --a.right;
+  return a;
 }
 
 template <layout const& L>
@@ -178,11 +194,11 @@ void convolve(block_view const& out, block_view const& in, int8_t const* weights
               Footprint const& f) {
   unsigned const slices = f.own_slice ? 1 : in.depth_blocks / f.entries;
   size_t const stream = size_t(f.count) * ((slices - 1) * 8 + f.quads) * 128;
-  int64_t const reach = int64_t(f.count) * slices * 32 * 255 * 128;
-  Rows const rows_filled = filled<L>(out, in, f);
+  int64_t const reach = int64_t(f.count) * slices * 32 * UINT8_MAX * -INT8_MIN;  // of a sum of products
+  Area const area = filled<L>(out, in, f);
   constexpr unsigned width = 8 / planes<L>;
   for (unsigned g = 0; g * 32 < out.depth; ++g) {
-    Pass<L> pass(in, f, slices, rows_filled, weights + g * stream,
+    Pass<L> pass(in, f, slices, area, weights + g * stream,
                  {groups + g * 64, std::min(out.depth - g * 32, 32u), reach});
     if (f.own_slice) pass.in.blocks += g * f.entries;
     for (unsigned y = 0; y < out.height; y += rows<L>)
@@ -192,7 +208,10 @@ void convolve(block_view const& out, block_view const& in, int8_t const* weights
   }
 }
 
-bool wide(kro_layout_words const& words) { return !(words.range0 & 0x300); }
+// The range word holds the place of a block's last row.
+bool wide(kro_layout_words const& words) {
+  return words.range0 / 32 * 32 == offset<wide_8>(rows<wide_8> - 1, 0);
+}
 
 }  // namespace
 

@@ -11,10 +11,15 @@
 // the width of the filter is odd and not 1, the odd columns stand one to the right.
 //
 // The kernels check nothing. The caller must have made sure that
-// - the tables cover both images, and the input has every pixel that the output needs;
-// - the output begins with its first block, without front padding;
-// - weights and groups are as long as the depth of the output asks for;
-// - the filter has at most 8 rows and columns with stride 1, 16 with stride 2;
+// - the input has every pixel that the output needs, under this filter, stride and dilation;
+// - the output begins with its first block, without front padding, and so does a split input;
+// - the filter has 1 to 8 rows and columns with stride 1, 1 to 16 with stride 2; a dilated one
+//   dil_tap_table::most together;
+// - `groups` is as long as the depth of the output asks for, and the weights have kro_weight_bytes;
+// - the weights have all slices of the input, whose `depth_blocks` tell how many there are (with stride 2, 2
+// or
+//   4 for each). Or else they have 32 input channels, kro_own_slice is set, which every kernel heeds, and the
+//   input has a slice for every 32 output channels;
 // - packed weights have at most 28 input channels, unless the filter is 1x1.
 #pragma once
 #include "kernels/kro_layout_words.h"

@@ -10,7 +10,7 @@ struct Tap {
 };
 
 struct Footprint {
-  Tap taps[1024];  // in the order of their weights; callers let no larger filter through
+  Tap taps[1024];  // in the order of their weights; a dilated filter has up to 31 x 32
   uint32_t count = 0;
   uint32_t entries = 1;  // table entries per input slice
   uint32_t quads;        // groups of four channels in the last input slice

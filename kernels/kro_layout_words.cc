@@ -1,8 +1,9 @@
+// Both directions stand side by side: first the builders that callers use, then the readers of the kernels.
+#include "kernels/kro_layout_words.h"
+
 #include <algorithm>
 
 #include "kernels/kro_footprint.h"
-
-// Both directions stand side by side: first the builders that callers use, then the readers of the kernels.
 
 namespace kernels {
 namespace {
@@ -14,6 +15,7 @@ uint32_t columns_of(layout const& l) { return 1u << l.bits[2]; }
 uint32_t offset(layout const& l, uint32_t row, uint32_t column) {
   return l.bytes * l.at({0, row % rows_of(l), column % columns_of(l), 0});
 }
+uint32_t offset_of_channel(layout const& l, uint32_t channel) { return l.bytes * l.at({0, 0, 0, channel}); }
 uint32_t row_at(layout const& l, uint32_t offset) { return offset / l.bytes / l.step[1] % rows_of(l); }
 uint32_t column_at(layout const& l, uint32_t offset) {
   uint32_t const element = offset / l.bytes % l.step[1], mixed = l.mixed_cols;
@@ -29,11 +31,12 @@ uint32_t quads_of(kro_filter const& f) { return f.depth > 31 ? 8 : (f.depth + 3)
 // The output's start word tells `last`, the input column under the first output pixel and a row's last tap.
 void set_output(kro_layout_words& words, kro_filter const& f, uint32_t last) {
   words.out_start = offset(f.blocks, 0, -last);
-  words.out_range = offset(f.blocks, ~0u, 0);
+  words.out_range = offset(f.blocks, rows_of(f.blocks) - 1, 0);
 }
 
+// The last row of a block, and the last channel that is used.
 uint32_t range(kro_filter const& f, uint32_t quads) {
-  return offset(f.blocks, ~0u, 0) | (quads * 4 - 1) << 2 * (f.blocks.bytes - 1);
+  return offset(f.blocks, rows_of(f.blocks) - 1, 0) | offset_of_channel(f.blocks, quads * 4 - 1);
 }
 
 // The last byte of the pixel in the last row and column of a part, which may have none of either.
@@ -115,19 +118,21 @@ void kro_weight_layout_words(kro_layout_words& words, dil_tap_table& table, kro_
                              block_view const& in, uint32_t row_dilation, uint32_t column_dilation) {
   layout const& l = f.blocks;
   uint32_t const front_y = f.front_rows % rows_of(l), front_x = f.front_columns % columns_of(l);
-  uint32_t largest = 0, before = 0, n = 0;
+  uint32_t largest = 0;  // of the taps' columns in their blocks
   for (uint32_t i = 0; i < f.width; ++i)
     largest = std::max(largest, (front_x + i * column_dilation) % columns_of(l));
 
-  table.columns = f.width, table.rows = f.height;
-  for (uint32_t i = f.width; i--; ++n) {
-    uint32_t const x = front_x + i * column_dilation, place = offset(l, 0, largest - x);
-    table.taps[n] = {x / columns_of(l) * in.depth_blocks, l.bytes == 1 ? place ^ before : place};
+  table.columns = f.width;
+  table.rows = f.height;
+  // With 8 bits a column tells only the bits in which its place differs from the one before.
+  for (uint32_t i = 0, before = 0; i < f.width; ++i) {
+    uint32_t const x = front_x + (f.width - 1 - i) * column_dilation, place = offset(l, 0, largest - x);
+    table.taps[i] = {x / columns_of(l) * in.depth_blocks, l.bytes == 1 ? place ^ before : place};
     before = place;
   }
-  for (uint32_t i = 0; i < f.height; ++i, ++n) {
+  for (uint32_t i = 0; i < f.height; ++i) {
     uint32_t const y = front_y + i * row_dilation;
-    table.taps[n] = {y / rows_of(l) * in.row_blocks, offset(l, y, 0) >> row_shift(l)};
+    table.taps[f.width + i] = {y / rows_of(l) * in.row_blocks, offset(l, y, 0) >> row_shift(l)};
   }
 
   set_output(words, f, largest);
@@ -143,7 +148,7 @@ namespace {
 
 Footprint common(layout const& l, kro_layout_words const& words) {
   Footprint f;
-  f.quads = (words.range0 >> 2 * l.bytes & 7) + 1;
+  f.quads = words.range0 / offset_of_channel(l, 4) % 8 + 1;
   f.own_slice = words.flags & kro_own_slice;
   return f;
 }
@@ -155,8 +160,8 @@ uint32_t last_column(layout const& l, kro_layout_words const& words, uint32_t co
 
 uint32_t taps_in(Footprint const& f, uint32_t length) { return (length + 1) / (f.quads * 128); }
 
-// With stride 2 the even and the odd rows and columns of the input are images of their own, one after the other
-// in the depth. A filter of one column needs no odd columns, unless it has only one row too.
+// With stride 2 the even and the odd rows and columns of the input are images of their own, one after the
+// other in the depth. A filter of one column needs no odd columns, unless it has only one row too.
 void add_phases(Footprint& f, uint32_t rows, uint32_t columns) {
   uint32_t const by_rows = rows > 1 ? 2 : 1, by_columns = columns > 1 || rows == 1 ? 2 : 1;
   f.entries = by_rows * by_columns;
@@ -179,8 +184,9 @@ Footprint stride1(layout const& l, kro_layout_words const& words, bool two_parts
   bool const inside = words.flags & kro_inside_block;
   uint32_t const columns = column_at(l, words.start0) + 1;
   uint32_t const others = two_parts ? column_at(l, words.start2) + 1 : 0;
-  uint32_t const weights = words.length0 + 1 + (inside ? words.length1 + 1 : 0);  // the first may be below 0
-  uint32_t const rows = taps_in(f, weights - 1) / columns, first = inside ? row_at(l, words.start1) : 0;
+  // Where the filter ends in the first block, the first length wraps below 0. Together they are still right.
+  uint32_t const length = words.length0 + (inside ? words.length1 + 1 : 0);
+  uint32_t const rows = taps_in(f, length) / columns, first = inside ? row_at(l, words.start1) : 0;
   uint32_t const last = last_column(l, words, columns + others);
   f.add({0, first, last}, rows, columns);
   f.add({0, first, last - columns}, rows, others);
@@ -196,9 +202,11 @@ Footprint wide_stride1(kro_layout_words const& words, uint32_t rows) {
 
 Footprint stride2(layout const& l, kro_layout_words const& words) {
   Footprint f = common(l, words);
-  uint32_t const even = column_at(l, words.start0) + 1, even_rows = taps_in(f, words.length0) / even;
-  uint32_t const odd = taps_in(f, words.length1) / even_rows, odd_rows = taps_in(f, words.length2) / even;
-  add_phases(f, even_rows + odd_rows, even + odd);
+  // Only the rows can be read from a start: with 16 bits the columns count around after four.
+  uint32_t const even_rows = row_at(l, words.start0) + 1;
+  uint32_t const columns = (taps_in(f, words.length0) + taps_in(f, words.length1)) / even_rows;
+  uint32_t const odd_rows = taps_in(f, words.length2) / ((columns + 1) / 2);
+  add_phases(f, even_rows + odd_rows, columns);
   return f;
 }
 

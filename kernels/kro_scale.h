@@ -5,6 +5,7 @@
 #endif
 
 #include "kernels/requant.h"
+#include "kernels/sum_scale.h"
 
 namespace kernels {
 
@@ -13,13 +14,13 @@ namespace kernels {
 struct Scale8 {
   int32_t const* group;
   i32x16 start[2], shift[2];
-  i16x32 factor;
-  bool usual = true;
+  i16x32 factor;      // in the order that packing two vectors of sums gives
+  bool usual = true;  // see store_usual
 
   // `used` channels are real; no sum of products goes beyond `reach`.
   Scale8(int32_t const* group, uint32_t used, int64_t reach) : group(group) {
     for (uint32_t c = 0; c < 32; ++c) {
-      packed_scale const scale(c < used ? group[c] : 1 << 22);
+      packed_scale const scale(c < used ? group[c] : packed_scale::rounding_bit);
       int32_t const bias = c < used ? group[c + 32] : 0, up = scale.shift - 20;
       usual &= scale.rounds && up <= 3 && std::abs(int64_t(bias)) + reach <= INT32_MAX;
       start[c / 16][c % 16] = bias;
@@ -33,7 +34,8 @@ struct Scale8 {
     if (usual) return store_usual<C>(out, sum);
 #endif
     i32x16 copy[C][2];  // the sums themselves stay in registers only if no loop picks single ones
-    for (int i = 0; i < C; ++i) copy[i][0] = sum[i][0], copy[i][1] = sum[i][1];
+    for (int i = 0; i < C; ++i)
+      for (int half = 0; half < 2; ++half) copy[i][half] = sum[i][half];
     for (int i = 0; i < C; ++i)
       for (int c = 0; c < 32; ++c) {
         uint32_t const bias = group[c + 32], products = uint32_t(copy[i][c / 16][c % 16]) - bias;
@@ -43,7 +45,7 @@ struct Scale8 {
 
 #ifdef __AVX512BW__
   // In lanes of 16 bits, which saturate only where the result does. It takes words that round, scales below 1
-  // and sums that fit 32 bits with their bias: all but the odd group.
+  // and sums that fit 32 bits with their bias, which nearly all groups have.
   template <int C> void store_usual(uint8_t* out, i32x16 const (*sum)[2]) const {
     i32x16 const order{0, 4, 8, 12, 1, 5, 9, 13, 2, 6, 10, 14, 3, 7, 11, 15};
     i32x16 const low = shift[0], high = shift[1];
@@ -62,42 +64,36 @@ struct Scale8 {
 #endif
 };
 
-// The same for elements of 16 bits. Their sums come in two, of the low and of the high bytes; what
-// requant_packed_u16 computes is exact in a double.
-struct Scale16 {
-  using i32x8 = int32_t __attribute__((vector_size(32)));
-  using f64x8 = double __attribute__((vector_size(64)));
-
+// The same for elements of 16 bits, as requant_packed_u16 would. Their sums come in two, of the low and of
+// the high bytes: joined in 32 bits before the lowest 8 are dropped, they could overflow.
+class Scale16 {
+ public:
   i32x16 start[2] = {};
-  f64x8 factor[4], offset[4];
 
-  Scale16(int32_t const* group, uint32_t used, int64_t) {
+  Scale16(int32_t const* group, uint32_t used, int64_t /* reach */) {
     for (uint32_t c = 0; c < 32; ++c) {
       packed_scale const scale(c < used ? group[c] : 0);
-      double const by = double(scale.mantissa << scale.shift) / (1 << 26);
-      factor[c / 8][c % 8] = by;
-      offset[c / 8][c % 8] = (c < used ? group[c + 32] : 0) * by + scale.rounds * 0.5;
+      int const down = std::max(26 - scale.shift, 0);
+      int64_t const multiplier = scale.mantissa << std::max(scale.shift - 26, 0);
+      int64_t const bias = c < used ? group[c + 32] : 0;
+      halves_[c / 16].set(c % 16, multiplier, bias * multiplier + (scale.rounds << down >> 1), down);
     }
-  }
-
-  i32x8 eight(i32x16 sum, int channel) const {
-    i32x8 const part = channel % 16 ? __builtin_shufflevector(sum, sum, 8, 9, 10, 11, 12, 13, 14, 15)
-                                    : __builtin_shufflevector(sum, sum, 0, 1, 2, 3, 4, 5, 6, 7);
-    f64x8 v = __builtin_convertvector(part, f64x8) * factor[channel / 8] + offset[channel / 8];
-    v = v > 0 ? v : f64x8{};
-    return __builtin_convertvector(v < 65535 ? v : f64x8{} + 65535, i32x8);
   }
 
   // Two columns are interleaved; a last one without a partner fills both places.
   template <int C> void store(uint8_t* out, i32x16 const (*sum)[2]) const {
-    auto const joined = [&](int i, int half) { return (sum[2 * i][half] >> 8) + sum[2 * i + 1][half]; };
+    auto const codes = [&](int i, int half) {
+      return halves_[half]((sum[2 * i][half] >> 8) + sum[2 * i + 1][half], UINT16_MAX);
+    };
     for (int i = 0; i < C; i += 2)
-      for (int channel = 0; channel < 32; channel += 8) {
-        i32x8 pair = eight(joined(i, channel / 16), channel);
-        pair |= eight(joined(i + 1 < C ? i + 1 : i, channel / 16), channel) << 16;
-        std::memcpy(out + i / 2 * 128 + channel * 4, &pair, 32);
+      for (int half = 0; half < 2; ++half) {
+        i32x16 const pair = codes(i, half) | codes(std::min(i + 1, C - 1), half) << 16;
+        std::memcpy(out + i / 2 * 128 + half * 64, &pair, sizeof pair);
       }
   }
+
+ private:
+  sum_scale halves_[2];
 };
 
 }  // namespace kernels

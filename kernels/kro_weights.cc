@@ -20,14 +20,14 @@ class Converter {
 
  private:
   void add_tap(uint32_t row, uint32_t column) {
-    size_t const taps = size_t(in_.height) * in_.width;
+    size_t const taps = size_t(in_.height) * in_.width;  // a quad is four input channels
     size_t const quads = packed_ ? (in_.in_depth + 3) / 4 : (in_.in_depth + 31) / 32 * 8;
-    size_t const together = packed_ ? quads : 8;  // of a tap
+    size_t const together = packed_ ? quads : 8;  // quads of a tap that follow each other
     size_t const pixel = row * size_t(in_.width) + column;
     for (size_t q = 0; q < quads; ++q)
       for (size_t o = 0; o < in_.out_depth; o += 32) {
-        size_t const at = (o / 32 * quads + q / together * together) * taps + tap_ * together + q % together;
-        convert(out_ + at * 128, pixel, q * 4, o);
+        size_t const slice_start = (o / 32 * quads + q / together * together) * taps;
+        convert(out_ + (slice_start + tap_ * together + q % together) * 128, pixel, q * 4, o);
       }
     ++tap_;
   }
@@ -46,14 +46,13 @@ class Converter {
   }
 
   void read(uint8_t (&codes)[32], size_t pixel, size_t in_channel, size_t out_channel) const {
-    size_t const used = in_channel < in_.in_depth ? std::min<size_t>(in_.out_depth - out_channel, 32) : 0;
-    uint8_t const* const row = in_.codes + (pixel * in_.in_depth + in_channel) * in_.out_depth;
-    if (used == 32) {
-      std::memcpy(codes, row + out_channel, 32);
-    } else {
-      std::memset(codes, in_.zero, 32);
-      std::copy_n(row + out_channel, used, codes);
-    }
+    std::memset(codes, in_.zero, 32);
+    if (in_channel >= in_.in_depth) return;
+    uint8_t const* const from = in_.codes + (pixel * in_.in_depth + in_channel) * in_.out_depth + out_channel;
+    if (out_channel + 32 <= in_.out_depth)
+      std::memcpy(codes, from, 32);
+    else
+      std::memcpy(codes, from, in_.out_depth - out_channel);
   }
 
   static int8_t scaled(int32_t weight, int32_t scale) {
@@ -65,7 +64,7 @@ class Converter {
   dense_weights in_;
   bool packed_;
   int32_t const* scales_;
-  size_t tap_ = 0;
+  size_t tap_ = 0;  // how many have been converted
 };
 
 }  // namespace
@@ -73,17 +72,19 @@ class Converter {
 void run_block_convert_rows(void* out, dense_weights const& in, bool packed, int32_t const* scales,
                             uint32_t part_width) {
   Converter converter(out, in, packed, scales);
-  for (uint32_t end = in.width, columns; end; end -= columns) {
-    columns = part_width ? std::min(end, part_width) : end;
-    converter.add(0, end - 1, columns, 1);
+  for (uint32_t left = in.width; left > 0;) {
+    uint32_t const columns = part_width ? std::min(left, part_width) : left;
+    converter.add(0, left - 1, columns, 1);
+    left -= columns;
   }
 }
 
 void run_block_convert_rows_2way(void* out, dense_weights const& in, bool packed, int32_t const* scales) {
   Converter converter(out, in, packed, scales);
-  for (uint32_t row : {0, 1}) {
-    converter.add(row, (in.width - 1) / 2 * 2, (in.width + 1) / 2, 2);
-    converter.add(row, in.width / 2 * 2 - 1, in.width / 2, 2);
+  uint32_t const even_columns = (in.width + 1) / 2, odd_columns = in.width / 2;
+  for (uint32_t first_row : {0, 1}) {
+    converter.add(first_row, 2 * even_columns - 2, even_columns, 2);
+    converter.add(first_row, 2 * odd_columns - 1, odd_columns, 2);
   }
 }
 

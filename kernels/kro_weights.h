@@ -18,6 +18,12 @@ struct dense_weights {
   uint8_t zero;  // the code of 0
 };
 
+// The size of converted weights: what the converters write and the convolution kernels read.
+constexpr uint64_t kro_weight_bytes(dense_weights const& in, bool packed) {
+  auto const filled_up = [](uint64_t depth, uint64_t unit) { return (depth + unit - 1) / unit * unit; };
+  return filled_up(in.in_depth, packed ? 4 : 32) * filled_up(in.out_depth, 32) * in.height * in.width;
+}
+
 // The kernels want signed weights: (code - zero) * scales[output channel] / 2^16, to the nearest, ties up,
 // and saturated. `scales` fills whole groups of 32. Without scales the codes stay as they are.
 
@@ -29,8 +35,8 @@ void run_block_convert_rows(void* out, dense_weights const& in, bool packed, int
 // For stride 2. The even rows come before the odd ones, and in both the even columns before the odd ones.
 void run_block_convert_rows_2way(void* out, dense_weights const& in, bool packed, int32_t const* scales);
 
-// The least and the greatest byte in each column of `rows` rows, `stride` bytes apart: out[0] to out[width -
-// 1] and out[128] to out[127 + width]. The width is at most 128.
+// The least and the greatest byte in each of `width` columns, 128 at most, of rows that lie `stride` bytes
+// apart. The least go to out[0] and on, the greatest to out[128] and on; no other column is touched.
 void zel_rows_minmax_u8(uint8_t* out, uint8_t const* first, uint32_t width, uint32_t rows, ptrdiff_t stride);
 
 }  // namespace kernels

@@ -9,10 +9,11 @@
 namespace kernels {
 
 struct packed_scale {
+  static constexpr uint32_t rounding_bit = 1 << 22;
   int64_t mantissa, rounds;
   int shift;
   explicit packed_scale(uint32_t word)
-      : mantissa(1024 + (word & 1023)), rounds(word >> 22 & 1), shift(word >> 10 & 31) {}
+      : mantissa(1024 + (word & 1023)), rounds((word & rounding_bit) != 0), shift(word >> 10 & 31) {}
 };
 
 inline uint8_t requant_packed_u8(int32_t sum, int32_t bias, uint32_t word) {

@@ -13,16 +13,23 @@ bool one_in(uint32_t n) { return up_to(n - 1) == 0; }
 convolution any_convolution(layout const& blocks) {
   convolution c{};
   c.stride = one_in(4) ? 2 : 1;
-  uint32_t const most = c.stride == 2 && blocks.bytes == 1 ? 16 : 8;
-  c.rows = between(1, one_in(3) ? most : 3), c.columns = between(1, one_in(3) ? most : 3);
+  uint32_t const most = c.stride == 2 ? 16 : 8;
+  c.rows = between(1, one_in(3) ? most : 3);
+  c.columns = between(1, one_in(3) ? most : 3);
   if (c.stride == 1) {
     c.front = {0, up_to((1 << blocks.bits[1]) - 1), up_to((1 << blocks.bits[2]) - 1), 0};
-    if (one_in(4)) c.row_dilation = between(1, 5), c.column_dilation = between(2, 9);
+    if (one_in(4)) {
+      c.row_dilation = between(1, 5);
+      c.column_dilation = between(2, 9);
+    }
   }
-  c.own_slice = one_in(5), c.packed = !c.own_slice && !c.dilated() && one_in(2);
+  c.own_slice = one_in(5);
+  c.packed = !c.own_slice && !c.dilated() && one_in(2);
   bool const deep = !c.packed || (c.rows * c.columns == 1 && c.stride == 1);
-  c.in_depth = c.own_slice ? 32 : between(1, deep ? 100 : 28), c.out_depth = between(1, 70);
-  c.height = between(1, 20), c.width = between(1, 40);
+  c.in_depth = c.own_slice ? 32 : between(1, deep ? 100 : 28);
+  c.out_depth = between(1, 70);
+  c.height = between(1, 20);
+  c.width = one_in(6) ? 7 : between(1, 40);  // 7 columns have a form of their own
   return c;
 }
 
@@ -54,10 +61,11 @@ template <layout const& L> void check(convolution const& c) {
   prepared<L> p(c);
   view const in = p.in.elements, codes = p.codes.elements;
   choose_scales(c, L.bytes, p.scales.elements.template at<int32_t>({}));
-  if (one_in(3)) {  // blank rows, as padding often is
-    uint32_t const above = up_to(3), below = up_to(3);
+  if (one_in(3)) {  // blank edges, as padding often is
+    uint32_t const above = up_to(3), below = up_to(3), left = up_to(2), right = up_to(2);
     each_coords(in.size, [&](coords at) {
-      if (at[1] < above || at[1] + below >= in.size[1]) *in.at<Element>(at) = 0;
+      if (at[1] < above || at[1] + below >= in.size[1] || at[2] < left || at[2] + right >= in.size[2])
+        *in.at<Element>(at) = 0;
     });
   }
   p.prepare();

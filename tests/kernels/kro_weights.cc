@@ -70,8 +70,10 @@ TEST(KroWeights, HaveARangeForEachChannel) {
     zel_rows_minmax_u8(range.data(), first, width, rows, stride);
     for (uint32_t c = 0; c < width; ++c) {
       uint8_t least = 255, most = 0;
-      for (uint32_t r = 0; r < rows; ++r)
-        least = std::min(least, first[r * stride + c]), most = std::max(most, first[r * stride + c]);
+      for (uint32_t r = 0; r < rows; ++r) {
+        least = std::min(least, first[r * stride + c]);
+        most = std::max(most, first[r * stride + c]);
+      }
       ASSERT_EQ(range[c], least);
       ASSERT_EQ(range[128 + c], most);
     }

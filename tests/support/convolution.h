@@ -48,20 +48,18 @@ template <kernels::layout const& L> class prepared {
   // To be called when the input or the weights have changed.
   void prepare() {
     using namespace kernels;
-    dense_weights const dense = {
-        codes.elements.at<uint8_t>({}), c.rows, c.columns, c.in_depth, c.out_depth, zero};
     std::vector<int32_t> const ones(c.groups() * 32, 1 << 16);
     if (c.stride == 1) {
-      run_block_convert_rows(stream(), dense, c.packed, ones.data(), in_parts() ? 4 : 0);
+      run_block_convert_rows(stream(), dense(), c.packed, ones.data(), in_parts() ? 4 : 0);
     } else {
-      run_block_convert_rows_2way(stream(), dense, c.packed, ones.data());
-      split();
+      run_block_convert_rows_2way(stream(), dense(), c.packed, ones.data());
+      s2d_stride2(phases_.elements, in.elements, c.rows, c.columns);
     }
   }
 
   void run() {
     using namespace kernels;
-    constexpr bool wide = L.bits[2] == 5, bytes = L.bytes == 1;
+    constexpr bool wide = L == wide_8, bytes = L.bytes == 1;
     kro_filter filter = {L, c.rows, c.columns, c.stored_depth(), c.front[1], c.front[2]};
     if (c.own_slice) filter.flags = kro_own_slice;
     kro_layout_words words;
@@ -99,11 +97,12 @@ template <kernels::layout const& L> class prepared {
     kernel(&to, &from, stream(), scales.elements.at<int32_t>({}), &words, more...);
   }
   int8_t* stream() { return weights_.elements.at<int8_t>({}); }
-
-  void split() { kernels::s2d_stride2(phases_.elements, in.elements, c.rows, c.columns); }
+  kernels::dense_weights dense() const {
+    return {codes.elements.at<uint8_t>({}), c.rows, c.columns, c.in_depth, c.out_depth, zero};
+  }
 
   image phases_{&L, L.bytes, c.split_size()};
-  image weights_{nullptr, 1, {c.rows, c.columns, c.stored_depth(), c.groups() * 32}};
+  image weights_{nullptr, 1, {1, 1, 1, uint32_t(kro_weight_bytes(dense(), c.packed))}};
 };
 
 }  // namespace test
