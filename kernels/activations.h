@@ -3,7 +3,8 @@
 //   each(out, table_lookup(table), in);
 //   each(out, batchnorm_w1<uint8_t>(scale), in, weights, biases);
 //
-// Parameters may come from a file: any value is safe, one out of its range gives codes without meaning.
+// Parameters may come from a file: any value is safe, one out of its range gives codes without meaning. But
+// an operand that lacks channels is repeated, not refused: check first that it has the depth of the image.
 #pragma once
 #include "kernels/lanes.h"
 
@@ -16,21 +17,28 @@ inline tabulated table_lookup(uint8_t const* stored) {
   return tabulated([=](uint8_t code) { return stored[lut_index(code)]; });
 }
 
+// For lanes. What std::min and std::max do, the compiler takes for a branch, and may then work out both sides
+// of all that follows.
+template <class T> constexpr T lesser_of(T a, T b) { return a < b ? a : b; }
+template <class T> constexpr T greater_of(T a, T b) { return a > b ? a : b; }
+
 // Codes above zero_in are scaled by the multiplier `above` / 2^31 * 2^above_shift, those below also by their
 // channel's slope. The fields are stored in this order: don't change it.
 struct prelu_u8 {
   int32_t above, below, above_shift, below_shift, zero_in, zero_out, zero_slope;
 
   uint8_t operator()(uint8_t x, uint8_t slope) const {
-    int const up = x - uint8_t(zero_in), down = up * (slope - uint8_t(zero_slope));
-    int const d = up < 0 ? shifted(down, below_shift) : shifted(up, above_shift);
-    int64_t const scaled = (int64_t(d) * (up < 0 ? below : above) + (1 << 30)) >> 31;
-    return saturate<uint8_t>(scaled + zero_out);
+    int const d = x - uint8_t(zero_in), sloped = d * by_sign(d, slope - uint8_t(zero_slope), 1);
+    // After 14 places up, all but 0 saturates anyway.
+    int const shift = by_sign(d, std::clamp(below_shift, -31, 14), std::clamp(above_shift, -31, 14));
+    int const up = greater_of(shift, 0), shifted = sloped >> (up - shift) << up;
+    int const scaled = int((int64_t(shifted) * by_sign(d, below, above) + (1 << 30)) >> 31);
+    return saturate<uint8_t>(scaled + uint8_t(zero_out));
   }
-  // Up, or down for a negative shift. After 14 places up, all but 0 saturates anyway.
-  static int shifted(int x, int by) {
-    int const up = std::clamp(by, -31, 14);
-    return (x >> std::max(-up, 0)) * (1 << std::max(up, 0));
+
+  // d < 0 ? negative : otherwise. A branch would be slower.
+  static int by_sign(int d, int negative, int otherwise) {
+    return otherwise ^ ((otherwise ^ negative) & d >> 31);
   }
 };
 
@@ -41,11 +49,13 @@ struct prelu_u16 {
   uint16_t zero_in, zero_out;
 
   uint16_t operator()(uint16_t x, uint32_t scales) const {
-    int const by = std::clamp(shift, 0, 15), d = x - zero_in;
-    int const factor = d < 0 ? -int16_t(scales >> 16) : int(scales & 0xFFFF);
-    uint32_t const product = uint32_t(d) * uint32_t(factor) + (1u << by >> 1);  // signed only below zero_in
-    int const up = int(std::min(product >> by, 0x10000u)), down = int32_t(product) >> by;
-    return saturate<uint16_t>((d < 0 ? down : up) + zero_out);
+    constexpr uint32_t largest_product = 65535 << 15;  // gives the largest code, as more would
+    int const by = std::clamp(shift, 0, 15);
+    uint16_t const larger = greater_of(x, zero_in), above = larger - zero_in, below = larger - x;  // one is 0
+    int const product =
+        int(lesser_of(above * (scales & 0xFFFF), largest_product)) + below * (int32_t(scales) >> 16);
+    int const steps = (product + (1 << by >> 1)) >> by;
+    return uint16_t(lesser_of(greater_of(steps, -zero_out), 65535 - zero_out) + zero_out);
   }
 };
 

@@ -21,7 +21,8 @@ struct last_shift {
   int32_t operator()(int32_t x) const { return int32_t(uint32_t(x) + uint32_t(addend)) >> by; }
 };
 
-// (a * scale_a + b * scale_b) / 256, then the last shift. For a difference, scale_b is negative.
+// (a * scale_a + b * scale_b) / 256, then the last shift. For a difference, scale_b is negative. The
+// shift is 7 at most.
 struct elementwise_add_u8 {
   int16_t scale_a, scale_b;
   last_shift last;
@@ -30,23 +31,27 @@ struct elementwise_add_u8 {
     return saturate<uint8_t>(last((a * scale_a + b * scale_b) >> 8));
   }
 #ifdef __AVX512BW__
-  u8x64 wide(u8x64 a, u8x64 b) const {  // one shift does both divisions
-    i32x16 const start = i32x16{} + std::clamp(last.addend, -1 << 20, 1 << 20) * 256;
-    i32x16 const scales = i32x16{} + (scale_b * 65536 | uint16_t(scale_a));
-    auto const sum = [=, by = last.by + 8](__m512i ab) {
-      return __m512i(dot2(start, i16x32(ab), i16x32(scales)) >> by);
+  // Each a beside its b is a pair for dot2, and one shift does both divisions. Packing undoes the order that
+  // unpacking made, and saturates.
+  u8x64 wide(u8x64 a, u8x64 b) const {
+    constexpr int far = 1 << 22;  // an addend beyond this saturates with any shift up to 7, as this does
+    i32x16 const start = i32x16{} + std::clamp(last.addend, -far, far) * 256;
+    i16x32 const scales = i16x32(i32x16{} + (scale_b * 65536 | uint16_t(scale_a)));
+    auto const sums_of_words = [&](__m512i pairs) {
+      return __m512i(dot2(start, i16x32(pairs), scales) >> (last.by + 8));
     };
-    auto const sums = [=, none = __m512i{}](__m512i ab) {
-      return _mm512_packs_epi32(sum(_mm512_unpacklo_epi8(ab, none)), sum(_mm512_unpackhi_epi8(ab, none)));
+    auto const sums_of_bytes = [&](__m512i pairs) {
+      return _mm512_packs_epi32(sums_of_words(_mm512_unpacklo_epi8(pairs, __m512i{})),
+                                sums_of_words(_mm512_unpackhi_epi8(pairs, __m512i{})));
     };
-    __m512i const low = _mm512_unpacklo_epi8(__m512i(a), __m512i(b));
-    __m512i const high = _mm512_unpackhi_epi8(__m512i(a), __m512i(b));
-    return u8x64(_mm512_packus_epi16(sums(low), sums(high)));
+    return u8x64(_mm512_packus_epi16(sums_of_bytes(_mm512_unpacklo_epi8(__m512i(a), __m512i(b))),
+                                     sums_of_bytes(_mm512_unpackhi_epi8(__m512i(a), __m512i(b)))));
   }
 #endif
 };
 
 // (a * scale_a + b * scale_b) / 2, then the last shift. For a difference, `flip` is 0xFFFF: b counts down.
+// The scales are below 2^15.
 struct elementwise_add_u16 {
   uint16_t scale_a, scale_b, flip;
   last_shift last;
@@ -59,7 +64,8 @@ struct elementwise_add_u16 {
 };
 
 // (a * b - a * zero_b - b * zero_a + centre) * multiplier / 2^15, then the last shift. The centre keeps the
-// product within 16 bits. `half` rounds ties up; one less, down.
+// product within 16 bits. `half` rounds ties up; one less, down. For a factor of exactly 1 take
+// 32767 as the multiplier and no shift: a negative one counts as 0.
 struct elementwise_mul_u8 {
   int16_t multiplier, centre;
   uint8_t zero_a, zero_b;
@@ -67,7 +73,7 @@ struct elementwise_mul_u8 {
   int half = 1 << 14;
 
   uint8_t operator()(uint8_t a, uint8_t b) const {
-    int const product = int16_t(a * b - a * zero_b - b * zero_a + centre);
+    int const product = int16_t((a - zero_a) * (b - zero_b) + int16_t(centre - zero_a * zero_b));
     return saturate<uint8_t>(last((product * multiplier + half) >> 15));
   }
 };
@@ -79,7 +85,8 @@ struct elementwise_mul_u16 {
   int32_t offset;
 
   uint16_t operator()(uint16_t a, uint16_t b) const {
-    int32_t const product = uint32_t(a) * b - uint32_t(a) * zero_b - uint32_t(b) * zero_a + centre;
+    int32_t const product =
+        uint32_t(a - zero_a) * uint32_t(b - zero_b) + (centre - uint32_t(zero_a) * zero_b);
     int64_t const scaled = (int64_t(product) * multiplier + (1 << 30)) >> 31;
     return saturate<uint16_t>((scaled + offset + 4) >> 3);
   }
@@ -103,25 +110,31 @@ class q_div_b {
     }
   }
   uint8_t operator()(uint8_t a, uint8_t b) const {
-    int const n = dividend_[a + (b < zero_b_ ? 256 : 0)], d = divisor_[b];
-    int const quotient = ((n >> 8) * (d >> 8) + (1 << 14)) >> 15, up = (d & 255) - (n & 255);
+    int const dividend = dividend_[a + (b < zero_b_ ? 256 : 0)], divisor = divisor_[b];
+    int const quotient = round_shift(mantissa_of(dividend) * mantissa_of(divisor), 15);
+    int const up = shift_of(divisor) - shift_of(dividend);
     int const shifted = (quotient >> std::clamp(-up, 0, 15)) * (1 << std::clamp(up, 0, 16));
-    int const most = n < 0 ? -32768 : 32767, halves = up < -15 ? 0 : d < 256 ? most : shifted;
-    return saturate<uint8_t>((halves + twice_zero_out_ + 1) >> 1);
+    int const infinity = dividend < 0 ? INT16_MIN : INT16_MAX;
+    int const halves = up < -15 ? 0 : mantissa_of(divisor) == 0 ? infinity : shifted;
+    return saturate<uint8_t>(round_shift(halves + twice_zero_out_, 1));
   }
 
  private:
-  // A mantissa in the upper 24 bits, the shift that normalized it, plus 64, in the lower 8.
+  // An entry of the tables is one word, so that one gather fetches it: a mantissa and the shift that
+  // normalized it.
   static int pack(int mantissa, int shift) { return mantissa * 256 + std::clamp(shift, -64, 64) + 64; }
+  static int mantissa_of(int entry) { return entry >> 8; }
+  static int shift_of(int entry) { return (entry & 255) - 64; }
+
   static int room(int x) { return __builtin_clrsb(x) - 16; }  // the shift that makes it 15 bits long
   static int scaled(int x, int mantissa) {
-    return pack(((x * (1 << room(x))) * mantissa + (1 << 14)) >> 15, room(x));
+    return pack(round_shift(x * (1 << room(x)) * mantissa, 15), room(x));
   }
   static int reciprocal(int x, int exponent) {
-    int const normal = x << room(x), point = normal >> 9, beyond = normal & 511;
     if (x == 0) return pack(0, room(x) + exponent);
+    int const normal = x << room(x), point = normal / 512, beyond = normal % 512;
     int const slope = (1 << 25) / (point * (point + 1));
-    return pack((1 << 19) / point - ((slope * beyond + (1 << 14)) >> 15), room(x) + exponent);
+    return pack((1 << 19) / point - round_shift(slope * beyond, 15), room(x) + exponent);
   }
 
   int zero_b_, twice_zero_out_;

@@ -4,6 +4,7 @@
 #include <type_traits>
 
 #include "kernels/blocks.h"
+#include "kernels/dot.h"
 #include "kernels/lanes.h"
 
 namespace kernels {
@@ -13,18 +14,38 @@ template <bool signed_a, bool signed_b> struct QsMult {
   static constexpr int bits = signed_a && signed_b ? 7 : 8;
   using wider = std::conditional_t<is_signed, int16_t, uint16_t>;
 
-  static wider product(uint8_t a, uint8_t b) { return wider((a - 128 * signed_a) * (b - 128 * signed_b)); }
+  static wider product(uint8_t a, uint8_t b) { return wider((a - zero<signed_a>)*(b - zero<signed_b>)); }
   static uint8_t code(wider product) {
-    return saturate<uint8_t, wider>(wider((product + (1 << (bits - 1))) >> bits) + 128 * is_signed);
+    return saturate<uint8_t, wider>(wider((product + (1 << (bits - 1))) >> bits) + zero<is_signed>);
   }
   uint8_t operator()(uint8_t a, uint8_t b) const { return code(product(a, b)); }
+
+  // The even and the odd bytes, each in the lanes of 16 bits that they share.
+  u8x64 wide(u8x64 a, u8x64 b) const {
+    auto const of_upper_bytes = [](i16x32 x, i16x32 y) {
+      i16x32 const rounded = mul_fractions(upper_byte<signed_a>(x), upper_byte<signed_b>(y) << (15 - bits));
+      i16x32 const largest = i16x32{} + INT8_MAX;  // only -1 times -1 is beyond its range
+      return signed_a && signed_b ? (rounded < largest ? rounded : largest) : rounded;
+    };
+    i16x32 const x = i16x32(a ^ zero<signed_a>), y = i16x32(b ^ zero<signed_b>);
+    return u8x64((of_upper_bytes(x << 8, y << 8) & 255) | of_upper_bytes(x, y) << 8) ^ zero<is_signed>;
+  }
+
+ private:
+  template <bool has_sign> static constexpr uint8_t zero = has_sign ? 128 : 0;
+  template <bool has_sign> static i16x32 upper_byte(i16x32 x) {
+    return has_sign ? x >> 8 : i16x32(x32<uint16_t>(x) >> 8);
+  }
 };
 
-// Neighbouring channels of croutons as one element, the even one in its low byte.
+// Neighbouring channels of plain 8-bit croutons as one element, the even one in its low byte. The first
+// channel must be an even one; an odd depth takes in a channel of padding.
 inline view channel_pairs(view v) {
-  v.order.bytes *= 2, v.order.bits[3] -= 1;
+  v.order.bytes *= 2;
+  v.order.bits[3] -= 1;
   for (int i = 1; i < 3; ++i) v.order.step[i] /= 2;
-  v.first[3] /= 2, v.size[3] = (v.size[3] + 1) / 2;
+  v.first[3] /= 2;
+  v.size[3] = (v.size[3] + 1) / 2;
   return v;
 }
 

@@ -16,10 +16,11 @@ constexpr uint32_t lanes = 16;
 constexpr auto larger = [](auto a, auto b) { return a > b ? a : b; };
 constexpr auto plus = [](auto a, auto b) { return a + b; };
 
-template <class Code> i32x16 codes(Code const* from) {
+// `flip` is all ones where the smallest code gets the largest share, else 0.
+template <class Code> i32x16 codes(Code const* from, int flip) {
   using narrow [[gnu::vector_size(lanes * sizeof(Code))]] = Code;
   using half [[gnu::vector_size(lanes * 2)]] = uint16_t;
-  return __builtin_convertvector(__builtin_convertvector(load<narrow>(from), half), i32x16);
+  return __builtin_convertvector(__builtin_convertvector(load<narrow>(from), half), i32x16) ^ flip;
 }
 void put(float* to, f32x16 v) { std::memcpy(to, &v, sizeof v); }
 
@@ -51,7 +52,7 @@ void small_pixels(float* out, Code const* in, softmax_exponential<Code> const f,
                   size_t pixels) {
   packing const pack(depth);
   auto const group = [&](float* to, Code const* from) {
-    i32x16 const x = codes(from) ^ flip;
+    i32x16 const x = codes(from, flip);
     f32x16 const e = f(pack.combine(x, i32x16{}, larger) - x);
     put(to, e / pack.combine(e, f32x16{} + 1, plus));
   };
@@ -77,16 +78,17 @@ void large_pixels(float* out, Code const* in, softmax_exponential<Code> const f,
   for (uint32_t i = -depth % lanes; i < lanes; ++i) counted[i] = -1;
 
   for (; pixels; --pixels, in += depth, out += depth) {
-    i32x16 const end = codes(in + last) ^ flip;
+    i32x16 const end = codes(in + last, flip);
     i32x16 most = end;
-    for (uint32_t i = 0; i < last; i += lanes) most = larger(most, codes(in + i) ^ flip);
+    for (uint32_t i = 0; i < last; i += lanes) most = larger(most, codes(in + i, flip));
     most = pack.combine(most, most, larger);
 
     f32x16 const tail = f(most - end);
     f32x16 sum = f32x16(i32x16(tail) & counted);
     for (uint32_t i = 0; i < last; i += lanes) {
-      f32x16 const e = f(most - (codes(in + i) ^ flip));
-      sum += e, put(out + i, e);
+      f32x16 const e = f(most - codes(in + i, flip));
+      put(out + i, e);
+      sum += e;
     }
     f32x16 const share = 1 / pack.combine(sum, sum, plus);
     for (uint32_t i = 0; i < last; i += lanes) put(out + i, load<f32x16>(out + i) * share);
@@ -110,21 +112,25 @@ void softmax_fast_f(float* out, uint16_t const* in, float scale, uint32_t depth,
 }
 
 void softmax_d2_fast_b(uint8_t* out, uint8_t const* in, uint8_t const* table, size_t pixels) {
-  using u16x32 = x32<uint16_t>;
+  using pixel_lanes = x32<uint16_t>;
   tabulated const shares = table_lookup(table);
   auto const softmax = [&](u8x64 x) {
-    u8x64 const other = u8x64(u16x32(x) << 8 | u16x32(x) >> 8), second = u8x64(u16x32{} + 0xFF00);
+    u8x64 const other = u8x64(pixel_lanes(x) << 8 | pixel_lanes(x) >> 8);
+    u8x64 const is_second = u8x64(pixel_lanes{} + 0xFF00);
+    u8x64 const is_larger = u8x64(x > other) | (u8x64(x == other) & is_second);
     u8x64 const share = shares.wide(x > other ? x - other : other - x);
-    return u8x64(x > other) | (u8x64(x == other) & second) ? share : ~share;
+    return is_larger ? share : 255 - share;
   };
-  size_t const n = pixels * 2;
-  for (size_t i = 0; i < n; i += 64) {
-    size_t const left = std::min<size_t>(n - i, 64);
-    u8x64 x{};
-    std::memcpy(&x, in + i, left);
-    x = softmax(x);
-    std::memcpy(out + i, &x, left);
+  size_t const n = pixels * 2, whole = n / 64 * 64;
+  for (size_t i = 0; i < whole; i += 64) {
+    u8x64 const result = softmax(load<u8x64>(in + i));
+    std::memcpy(out + i, &result, 64);
   }
+  if (whole == n) return;
+  u8x64 last = {};
+  std::memcpy(&last, in + whole, n - whole);
+  last = softmax(last);
+  std::memcpy(out + whole, &last, n - whole);
 }
 
 }  // namespace kernels

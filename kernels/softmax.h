@@ -3,13 +3,13 @@
 #pragma once
 #include <cmath>
 #include <cstddef>
+#include <numbers>
 
 #include "kernels/lanes.h"
 
 namespace kernels {
 
 using f32x16 = float __attribute__((vector_size(64)));
-using i64x16 = int64_t __attribute__((vector_size(128)));
 
 // exp(-|scale| * difference), to three digits, of a difference between codes of 8 or 16 bits: an int, or 16
 // of them in a vector.
@@ -19,51 +19,64 @@ using i64x16 = int64_t __attribute__((vector_size(128)));
 template <class Code> class softmax_exponential {
  public:
   explicit softmax_exponential(float scale) {
-    uint32_t const bits = std::bit_cast<uint32_t>(float(std::abs(scale / 0.6931471805599453)));
-    int const exponent = int(bits >> 23) - (narrow ? 134 : 110), mantissa = (bits & 0x7FFFFF) | 0x800000;
+    uint32_t const bits = std::bit_cast<uint32_t>(float(std::abs(scale / std::numbers::ln2)));
+    int const mantissa = (bits & 0x7FFFFF) | 0x800000;
     factor_ = narrow ? -((mantissa + 1) >> 1) : -(mantissa << 7);
-    up_ = std::clamp(exponent, 0, 31), down_ = std::clamp(-exponent, 0, 31);
-    whole_ = std::clamp((narrow ? 15 : 31) - exponent, 0, 31);
+    // A product with the factor has 22 or 14 digits behind the point, less the exponent of the scale.
+    int const behind_point = (narrow ? 22 : 14) - (int(bits >> 23) - 127);
+    up_ = std::clamp(digits - behind_point, 0, 31);
+    down_ = std::clamp(behind_point - digits, 0, 31);
+    to_whole_ = std::clamp(behind_point, 0, 31);
   }
 
-  float operator()(int difference) const { return of<float, int64_t>(difference); }
-  f32x16 operator()(i32x16 difference) const { return of<f32x16, i64x16>(difference); }
+  float operator()(int difference) const { return of<float>(difference); }
+  f32x16 operator()(i32x16 difference) const { return of<f32x16>(difference); }
 
  private:
   static constexpr bool narrow = sizeof(Code) == 1;
+  static constexpr int digits = narrow ? 15 : 31;
+  // 2^x - 1 for x from 0 to 1. The coefficients add up to 1, which is too large: so x lacks its last digit.
+  static constexpr int linear = narrow ? 22627 : 0x5862D2C9;
+  static constexpr int square = narrow ? 7797 : 0x1E74B4C8;
+  static constexpr int cube = narrow ? 2344 : 0x0928786F;
+  static constexpr int fraction_mask = narrow ? 0x7FFE : 0x7FFFFFFE;
 
-  template <class Real, class Wide, class I> Real of(I difference) const {
-    auto const scaled = [](I a, I b, int by, int64_t half) {  // a * b / 2^by
-      if constexpr (std::is_same_v<I, int>)
-        return int((Wide(a) * b + half) >> by);
-      else
-        return __builtin_convertvector(
-            (__builtin_convertvector(a, Wide) * __builtin_convertvector(b, Wide) + half) >> by, I);
-    };
-    auto const times = [&](I a, I b) {
-      return narrow ? (a * b + (1 << 14)) >> 15 : scaled(a, b, 31, 1 << 30);
-    };
-    I const power = narrow ? difference * factor_ : scaled(difference, I{} + factor_, 16, 0);
-    // Without the last digit, since the coefficients add up to 1.
-    I const rest = power >> down_ << up_ & (narrow ? 0x7FFE : 0x7FFFFFFE);
-    I const square = times(rest, I{} + (narrow ? 2344 : 0x0928786F)) + (narrow ? 7797 : 0x1E74B4C8);
-    I const mantissa = times(rest, times(rest, square) + (narrow ? 22627 : 0x5862D2C9));
-    I exponent = (power >> whole_) + 127;
-    exponent = exponent > 0 ? exponent : I{};
-    exponent = exponent < 255 ? exponent : I{} + 255;
+  // (a * b + addend) >> shift, by way of 64 bits.
+  static int long_product(int a, int b, int64_t addend, int shift) {
+    return int((int64_t(a) * b + addend) >> shift);
+  }
+  static i32x16 long_product(i32x16 a, i32x16 b, int64_t addend, int shift) {
+    using i64x16 = int64_t __attribute__((vector_size(128)));
+    i64x16 const product = __builtin_convertvector(a, i64x16) * __builtin_convertvector(b, i64x16);
+    return __builtin_convertvector((product + addend) >> shift, i32x16);
+  }
+  // Of two fractions, rounded.
+  template <class Int> static Int times(Int a, Int b) {
+    constexpr int half = 1 << (digits - 1);
+    return narrow ? (a * b + half) >> digits : long_product(a, b, half, digits);
+  }
+
+  template <class Real, class Int> Real of(Int difference) const {
+    Int const power = narrow ? difference * factor_ : long_product(difference, Int{} + factor_, 0, 16);
+    Int const x = power >> down_ << up_ & fraction_mask;
+    Int const mantissa = times(x, times(x, times(x, Int{} + cube) + square) + linear);
+    Int const biased = (power >> to_whole_) + 127;  // the power is never above 0
+    Int const exponent = biased > 0 ? biased : Int{};
     return std::bit_cast<Real>((exponent << 23) + (narrow ? mantissa << 8 : mantissa >> 8));
   }
 
-  int factor_, up_, down_, whole_;
+  int factor_, up_, down_, to_whole_;
 };
 
 // Pixels of `depth` codes become as many floats that add up to 1. `scale` is the step of the codes times
-// beta; if it is negative, the smallest code gets the largest share.
+// beta; if it is negative, the smallest code gets the largest share. Any scale is safe; no
+// address needs an alignment, and nothing beyond depth * pixels elements is touched.
 void softmax_fast_f(float* out, uint8_t const* in, float scale, uint32_t depth, size_t pixels);
 void softmax_fast_f(float* out, uint16_t const* in, float scale, uint32_t depth, size_t pixels);
 
 // The same for two codes, by a stored table: their difference leads to the share of the larger, out of 255.
-// Of two equal codes the second counts as the larger.
+// Of two equal codes the second counts as the larger. The caller must have made sure that the table has 256
+// bytes.
 void softmax_d2_fast_b(uint8_t* out, uint8_t const* in, uint8_t const* table, size_t pixels);
 
 }  // namespace kernels

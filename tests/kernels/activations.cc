@@ -40,6 +40,16 @@ TEST(Activations, ScaleCodesBelowZeroByTheirSlope) {
   EXPECT_EQ(prelu_u16({0, 0, 0})(65535, 65535), 65535);
 }
 
+TEST(Activations, SlopesOf16BitsGiveTheCodesOf64) {
+  for (int i = 0; i < 100000; ++i) {
+    prelu_u16 const f = {int(up_to(15)), uint16_t(anything()), uint16_t(anything())};
+    uint16_t const x = anything(), above = anything();
+    int16_t const below = anything();
+    int64_t const d = x - f.zero_in, sum = d * (d < 0 ? -below : above) + (int64_t(f.zero_out) << f.shift);
+    ASSERT_EQ(f(x, uint32_t(below) << 16 | above), saturate<uint16_t>(round_shift(sum, f.shift))) << i;
+  }
+}
+
 template <class T> void check_batchnorm(double step, int most_left) {
   image const in(sizeof(T) == 1 ? &tall_8 : &tall_16, sizeof(T), {1, 5, 6, 37}, {0, 2, 1, 0});
   image out(nullptr, sizeof(T), {1, 5, 6, 37}), stored(nullptr, 2, {1, 1, 1, 74});
@@ -62,8 +72,10 @@ template <class T> void check_batchnorm(double step, int most_left) {
 }
 
 TEST(Activations, ScaleAndShiftEachChannel) {
-  for (double step : {0.001, 0.37, 1., 3., 1e6})
-    check_batchnorm<uint8_t>(step, 5), check_batchnorm<uint16_t>(step, 3);
+  for (double step : {0.001, 0.37, 1., 3., 1e6}) {
+    check_batchnorm<uint8_t>(step, 5);
+    check_batchnorm<uint16_t>(step, 3);
+  }
 }
 
 // Under the sanitizers: the parameters may come from a file.

@@ -27,18 +27,44 @@ TEST(Elementwise, AddsAndSubtracts) {
   });
 }
 
-TEST(Elementwise, AddsManyAtOnce) {
-  std::vector<uint8_t> a(1000), b(1000), out(1000);
-  for (int i = 0; i < 1000; ++i) {
-    for (uint8_t& x : a) x = random_number();
-    for (uint8_t& x : b) x = random_number();
-    int16_t const scale_a = random_number(), scale_b = random_number();
-    elementwise_add_u8 const f = {scale_a, scale_b, {int(up_to(200000)) - 100000, int(up_to(7))}};
-    size_t const n = up_to(999);
-    out[n] = 99;
-    run(f, n, out.data(), a.data(), b.data());
-    for (size_t k = 0; k < n; ++k) ASSERT_EQ(out[k], f(a[k], b[k]));
-    ASSERT_EQ(out[n], 99);
+// `run` gives plain(a, b) for any number of random codes, and writes no more.
+template <class T> void expect_lane(auto const& lane, auto plain) {
+  size_t const n = up_to(300);
+  std::vector<T> a(n), b(n), out(n + 1, 99);
+  for (std::vector<T>* codes : {&a, &b})
+    for (T& x : *codes) x = up_to(9) ? random_number() : -up_to(1);
+  run(lane, n, out.data(), a.data(), b.data());
+  for (size_t i = 0; i < n; ++i)
+    ASSERT_EQ(out[i], saturate<T>(plain(int64_t(a[i]), int64_t(b[i])))) << +a[i] << ", " << +b[i];
+  ASSERT_EQ(out[n], 99);
+}
+
+TEST(Elementwise, SumsAndProductsAreThoseOf64Bits) {
+  for (int i = 0; i < 300 && !HasFatalFailure(); ++i) {
+    int16_t const p = random_number(), q = random_number();
+    int const offset = int(up_to(200000)) - 100000, shift = up_to(7);
+    expect_lane<uint8_t>(elementwise_add_u8{p, q, {offset, shift}}, [&](int64_t a, int64_t b) {
+      return round_shift(((a * p + b * q) >> 8) + offset, shift);
+    });
+
+    uint16_t const u = up_to(32767), v = up_to(32767), flip = up_to(1) * 0xFFFF;
+    int const long_offset = int32_t(random_number()) >> (1 + up_to(20)), long_shift = up_to(15);
+    expect_lane<uint16_t>(elementwise_add_u16{u, v, flip, {long_offset, long_shift}},
+                          [&](int64_t a, int64_t b) {
+                            return round_shift(((a * u + (b ^ flip) * v) >> 1) + long_offset, long_shift);
+                          });
+
+    uint8_t const za = random_number(), zb = random_number();
+    expect_lane<uint8_t>(elementwise_mul_u8{p, q, za, zb, {offset / 16, shift}}, [&](int64_t a, int64_t b) {
+      int64_t const t = int16_t(q + a * b - a * zb - b * za);
+      return round_shift(round_shift(t * p, 15) + offset / 16, shift);
+    });
+
+    int32_t const multiplier = random_number() >> (1 + up_to(15)), centre = random_number();
+    expect_lane<uint16_t>(elementwise_mul_u16{multiplier, centre, u, v, offset}, [&](int64_t a, int64_t b) {
+      int64_t const t = int32_t(centre + a * b - a * v - b * u);
+      return round_shift(round_shift(t * multiplier, 31) + offset, 3);
+    });
   }
 }
 
@@ -88,7 +114,10 @@ TEST(Elementwise, Divides) {
 TEST(Elementwise, TakesAnyParameters) {
   static uint8_t a[100], b[100], out[100];
   static uint16_t wide_a[100], wide_b[100], wide_out[100];
-  for (int i = 0; i < 100; ++i) a[i] = b[99 - i] = i * 5, wide_a[i] = wide_b[99 - i] = i * 1000;
+  for (int i = 0; i < 100; ++i) {
+    a[i] = b[99 - i] = i * 5;
+    wide_a[i] = wide_b[99 - i] = i * 1000;
+  }
   for (int i = 0; i < 10000; ++i) {
     last_shift const last(anything(), anything());
     int16_t const x = anything(), y = anything();
@@ -111,15 +140,26 @@ TEST(Elementwise, ConvertsBetweenWidths) {
       [&](coords c) { return std::min(255, (*in.elements.at<uint16_t>(c) + 128) / 256); });
 }
 
-TEST(QsMult, MultipliesFractions) {
-  each_pair([](int a, int b) {
-    double const x = (a - 128) / 128., y = (b - 128) / 128., u = a / 256., v = b / 256.;
-    auto const rounded = [](double x) { return std::min(std::floor(x + 0.5), 255.); };
-    ASSERT_EQ((QsMult<true, true>()(a, b)), rounded(x * y * 128 + 128));
-    ASSERT_EQ((QsMult<true, false>()(a, b)), rounded(x * v * 128 + 128));
-    ASSERT_EQ((QsMult<false, true>()(a, b)), rounded(u * y * 128 + 128));
-    ASSERT_EQ((QsMult<false, false>()(a, b)), rounded(u * v * 256));
+template <bool signed_a, bool signed_b> void check_fractions() {
+  auto const fraction = [](int code, bool has_sign) { return has_sign ? (code - 128) / 128. : code / 256.; };
+  QsMult<signed_a, signed_b> const lane;
+  each_pair([&](uint8_t a, uint8_t b) {
+    double const product = fraction(a, signed_a) * fraction(b, signed_b);
+    double const code = signed_a || signed_b ? product * 128 + 128 : product * 256;
+    int const expected = std::min(int(std::floor(code + 0.5)), 255);
+    u8x64 const many = lane.wide(u8x64{} + a, u8x64{} + b);
+    ASSERT_EQ(lane(a, b), expected);
+    ASSERT_EQ(many[0], expected);
+    ASSERT_EQ(many[1], expected);
   });
+  expect_lane<uint8_t>(lane, [&](int64_t a, int64_t b) { return int(lane(a, b)); });
+}
+
+TEST(QsMult, MultipliesFractions) {
+  check_fractions<true, true>();
+  check_fractions<true, false>();
+  check_fractions<false, true>();
+  check_fractions<false, false>();
 }
 
 TEST(QsMult, AddsTheProductsOfNeighbouringChannels) {
@@ -132,7 +172,8 @@ TEST(QsMult, AddsTheProductsOfNeighbouringChannels) {
         out, out.elements, [&] { each(channel_pairs(out.elements), f, channel_pairs(in->elements)...); },
         [&](coords at) {
           int sum = product(code(a, at), code(b, at));
-          if (at[3] % 2 == 0) { ++at[3], sum += product(code(a, at), code(b, at)), --at[3]; }
+          coords const next = {at[0], at[1], at[2], at[3] + 1};
+          if (at[3] % 2 == 0) sum += product(code(a, next), code(b, next));
           int const scaled = (sum + half) >> bits;
           if (sizeof...(in) == 3) return saturate<uint8_t>(std::clamp(scaled, -128, 127) + code(c, at));
           return saturate<uint8_t>(scaled + offset);

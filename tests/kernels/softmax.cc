@@ -39,6 +39,15 @@ TEST(Softmax, SharesOutOneAmongTheChannels) {
   EXPECT_LT(one(65535), 1e-37f);
 }
 
+TEST(Softmax, ExponentialHasTheBitsOfItsCubic) {
+  // With a scale of ln 2 / 2, a difference of 3 is 2^-1.5: the cubic of 1/2 is 1172, 4485 and 13556 in turn.
+  softmax_exponential<uint8_t> const f(float(std::numbers::ln2 / 2));
+  EXPECT_EQ(f(0), 1);
+  EXPECT_EQ(f(2), 0.5f);
+  EXPECT_EQ(f(3), 0.25f * (1 + 13556 / 32768.f));
+  EXPECT_LT(f(255), 1e-37f);
+}
+
 TEST(Softmax, OfTwoCodesByTable) {
   uint8_t table[256];
   for (int difference = 0; difference < 256; ++difference)
