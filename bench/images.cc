@@ -1,5 +1,6 @@
 // Kernels that move and combine pixels, each in turn with memcpy on as many bytes. "of memcpy" is its speed
-// by that of memcpy; bytes are those of the larger of input and output.
+// by that of memcpy; bytes are those of the larger of input and output. The split in front of a
+// convolution with stride 2 has a goal: 16 microseconds for 8 bits.
 #include "tests/support/images.h"
 
 #include <benchmark/benchmark.h>
@@ -37,18 +38,20 @@ template <class F> void measure(std::string const& name, shape to, shape from, F
     image const out(to.order, to.bytes, to.size, to.front), in(from.order, from.bytes, from.size, from.front);
     size_t const bytes = std::max(bytes_of(out.elements), bytes_of(in.elements));
     std::vector<char> a(bytes), b(bytes);
+    f(out.elements, in.elements);  // warms up
     double copying = 0, working = 0;
     for (auto _ : state) {
       copying += seconds([&] { std::memcpy(a.data(), b.data(), bytes); });
       double const time = seconds([&] { f(out.elements, in.elements); });
-      working += time, state.SetIterationTime(time);
+      working += time;
+      state.SetIterationTime(time);
     }
     state.SetBytesProcessed(int64_t(state.iterations() * bytes));
     state.counters["of memcpy"] = copying / working;
   })->UseManualTime();
 }
 
-int const registered = [] {
+void conversions() {
   auto const moves = [](view const& out, view const& in) { copy(out, in); };
   for (auto const& [name, order, bytes] : {std::tuple{"8-bit croutons", &tall_8, 1u},
                                            {"wide croutons", &wide_8, 1u},
@@ -62,7 +65,9 @@ int const registered = [] {
                 moves);
         measure(std::string(name) + " to flat/" + shape, {nullptr, bytes, size}, {order, bytes, size}, moves);
       }
+}
 
+void neighbours() {
   coords const whole = {1, 56, 56, 64}, half = {1, 28, 28, 64}, padding = {0, 1, 1, 0};
   rescale const change = {scaling(0.9f / 4, 3, 119), 3, 7};
   for (auto const& [name, order, bytes] : {std::tuple{"8 bits", &tall_8, 1u}, {"16 bits", &tall_16, 2u}}) {
@@ -82,7 +87,7 @@ int const registered = [] {
     add("every second pixel", small, large, [](view const& o, view const& i) {
       copy(o, part(i, {}, o.size, {1, 2, 2, 1}));
     });
-    add("split for stride 2", {order, bytes, {1, 28, 29, 256}}, large,
+    add("split of 56x56x128 for stride 2", {order, bytes, {1, 28, 29, 512}}, {order, bytes, {1, 56, 56, 128}},
         [](view const& o, view const& i) { s2d_stride2(o, i, 3, 3); });
     add("im2col, 3x3 of 3 channels", {order, bytes, {1, 112, 112, 32}}, {nullptr, bytes, {1, 225, 225, 3}},
         [](view const& o, view const& i) {
@@ -94,6 +99,11 @@ int const registered = [] {
     add("twice as large, bilinear", large, small,
         [=](view const& o, view const& i) { resizebilin_special(o, i, twice, twice); });
   }
+}
+
+int const registered = [] {
+  conversions();
+  neighbours();
   return 0;
 }();
 

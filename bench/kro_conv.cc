@@ -1,7 +1,8 @@
 // The 8-bit convolution beside oneDNN's, on one core.
 //
-// Both take turns, ten runs each, and the counters are medians: GMAC/s of either, and ours / theirs. "zeros"
-// has a padding that both may skip; "codes" has one that holds other codes than 0, so both must multiply it.
+// Both take turns, ten runs each, and the counters are medians: GMAC/s of either, and ours / theirs, whose
+// goal is 0.9. "zeros" has a padding that both may skip; "codes" has one that holds other codes than 0, so
+// both must multiply it.
 #include <benchmark/benchmark.h>
 #include <omp.h>
 
@@ -10,6 +11,7 @@
 #include <dnnl.hpp>
 #include <unordered_map>
 
+#include "kernels/requant.h"
 #include "tests/support/convolution.h"
 
 namespace {
@@ -34,8 +36,10 @@ class OneDnn {
          any({1, c.out_depth, c.height, c.width}, type::u8), stride, edge, edge},
         scales, engine_);
     convolution_ = convolution_forward(chosen);
-    add(DNNL_ARG_SRC, chosen.src_desc()), add(DNNL_ARG_WEIGHTS, chosen.weights_desc());
-    add(DNNL_ARG_BIAS, chosen.bias_desc()), add(DNNL_ARG_DST, chosen.dst_desc());
+    add(DNNL_ARG_SRC, chosen.src_desc());
+    add(DNNL_ARG_WEIGHTS, chosen.weights_desc());
+    add(DNNL_ARG_BIAS, chosen.bias_desc());
+    add(DNNL_ARG_DST, chosen.dst_desc());
   }
   void run() {
     convolution_.execute(stream_, arguments_);
@@ -67,7 +71,8 @@ void beside_onednn(benchmark::State& state, test::convolution c, bool zeros) {
   test::prepared<kernels::tall_8> ours(c);
   for (uint32_t o = 0; o < c.out_depth; ++o) {
     int32_t* const word = ours.scales.elements.at<int32_t>({0, 0, o / 32, o % 32});
-    word[0] = 1 << 22 | 13 << 10 | test::up_to(1023), word[32] = test::up_to(100);
+    word[0] = kernels::packed_scale::rounding_bit | 13 << 10 | test::up_to(1023);  // about 2^-11
+    word[32] = test::up_to(100);
   }
   if (zeros && padding)
     test::each_coords(c.in_size(), [&](kernels::coords at) {
@@ -82,10 +87,14 @@ void beside_onednn(benchmark::State& state, test::convolution c, bool zeros) {
     return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count() / 10;
   };
   std::vector<double> our_seconds, their_seconds;
-  for (auto _ : state) our_seconds.push_back(seconds_of(ours)), their_seconds.push_back(seconds_of(theirs));
+  for (auto _ : state) {
+    our_seconds.push_back(seconds_of(ours));
+    their_seconds.push_back(seconds_of(theirs));
+  }
   double const products = double(c.height) * c.width * c.in_depth * c.out_depth * c.rows * c.columns;
-  double const a = products / median_of(our_seconds) / 1e9, b = products / median_of(their_seconds) / 1e9;
-  state.counters["ours"] = a, state.counters["oneDNN"] = b, state.counters["ratio"] = a / b;
+  state.counters["ours"] = products / median_of(our_seconds) / 1e9;
+  state.counters["oneDNN"] = products / median_of(their_seconds) / 1e9;
+  state.counters["ratio"] = median_of(their_seconds) / median_of(our_seconds);
 }
 
 int const registered = [] {
@@ -93,8 +102,8 @@ int const registered = [] {
     for (bool zeros : {true, false}) {
       if (!zeros && c.rows == 1) continue;
       std::ostringstream name;
-      name << c.height << 'x' << c.width << ' ' << c.in_depth << " to " << c.out_depth << ", filter "
-           << c.rows << ", stride " << c.stride << (zeros ? ", zeros" : ", codes");
+      name << c.height * c.stride << 'x' << c.width * c.stride << ' ' << c.in_depth << " to " << c.out_depth
+           << ", filter " << c.rows << ", stride " << c.stride << (zeros ? ", zeros" : ", codes");
       benchmark::RegisterBenchmark(name.str().c_str(), beside_onednn, c, zeros)->MinTime(1);
     }
   return 0;
