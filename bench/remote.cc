@@ -91,54 +91,59 @@ BENCHMARK(image_network_end)
 
 constexpr uint32_t floats = 1 << 16, bytes = floats * sizeof(float);
 
-// Its id.
-uint32_t chain_of_ops(uint32_t length) {
-  toy_ops();
+// Ops in a row, with buffers to run on.
+struct Chain {
+  explicit Chain(uint32_t length) {
+    toy_ops();
+    OutputDef const def = {4, DType::Float32, {1, 1, 1, floats}};
+    uint32_t last = 1;
+    bool sound = graph->append_node("Input", last, {}, {{def}}) == 0;
+    for (; last <= length; ++last)
+      sound &= graph->append_node("ToyNegate", last + 1, {{{last, 0}}}, {{def}}) == 0;
+    sound &= graph->append_node("Output", last + 1, {{{last, 0}}}, {}) == 0;
+    if (!sound || graph->prepare() != 0) throw std::runtime_error("no such network");
+  }
+  ~Chain() { graph_registry_remove(id); }
+
+  void run_directly() {
+    tarsine_nn_tensordef const in = {1, 1, 1, floats, input.data(), bytes, bytes, uint32_t(DType::Float32)};
+    tarsine_nn_tensordef out = {0, 0, 0, 0, output.data(), bytes, 0, 0};
+    if (graph->execute({&in, 1}, {&out, 1}) != 0) throw std::runtime_error("a run failed");
+  }
+
+  // With a vote before the run and one after it.
+  void run_remotely() {
+    domains::ExecuteIn fields{};
+    fields.id = id;
+    fields.n_in = fields.n_out = fields.network_id = fields.power_id = 1;
+    fields.vote_option.placeVote = fields.vote_option.releaseVote = 1;
+    fields.power_corners = {8, 8, 8};
+    domains::InputRecord in = {1, 1, 1, floats, bytes, bytes, uint32_t(DType::Float32)};
+    domains::OutputRecord out;
+    uint32_t capacity = bytes;
+    remote_arg slots[] = {{{&fields, sizeof fields}},     {{&in, sizeof in}},   {{input.data(), bytes}},
+                          {{&capacity, sizeof capacity}}, {{&out, sizeof out}}, {{output.data(), bytes}}};
+    if (kavro_vul_v2_domains_skel_handle_invoke(0, 0, remote_method(domains::execute, 4, 2), slots) != 0)
+      throw std::runtime_error("a run failed");
+  }
+
   uint32_t const id = graph_registry_create();
-  auto const graph = graph_registry_find(id);
-  OutputDef const def = {4, DType::Float32, {1, 1, 1, floats}};
-  uint32_t last = 1;
-  bool sound = graph->append_node("Input", last, {}, {{def}}) == 0;
-  for (; last <= length; ++last)
-    sound &= graph->append_node("ToyNegate", last + 1, {{{last, 0}}}, {{def}}) == 0;
-  sound &= graph->append_node("Output", last + 1, {{{last, 0}}}, {}) == 0;
-  if (!sound || graph->prepare() != 0) throw std::runtime_error("no such network");
-  return id;
+  std::shared_ptr<TarsineNNGraph> const graph = graph_registry_find(id);
+  std::vector<float> input = std::vector<float>(floats, 1), output = input;
+};
+
+uint32_t length_of_a_millisecond() {
+  constexpr uint32_t length = 100;
+  Chain sample(length);
+  std::vector<double> times;
+  for (int i = 0; i < 11; ++i) times.push_back(microseconds_of([&] { sample.run_directly(); }));
+  return uint32_t(length * 1000 / median(times));
 }
 
 void execute_remotely(benchmark::State& bench) {
-  uint32_t const id = chain_of_ops(100);
-  std::vector<float> input(floats, 1), output(floats);
-  bool failed = false;
-
-  auto const graph = graph_registry_find(id);
-  tarsine_nn_tensordef const in = {1, 1, 1, floats, input.data(), bytes, bytes, uint32_t(DType::Float32)};
-  tarsine_nn_tensordef out = {0, 0, 0, 0, output.data(), bytes, 0, 0};
-  auto const directly = [&] { failed |= graph->execute({&in, 1}, {&out, 1}) != 0; };
-
-  domains::ExecuteIn fields = {.id = id,
-                               .n_in = 1,
-                               .n_out = 1,
-                               .network_id = 1,
-                               .power_id = 1,
-                               .vote_mode = domains::vote_per_execute,
-                               .vote_option = {1, 1, {}},
-                               .power_corners = {8, 8, 8},
-                               .priority = 192};
-  domains::InputRecord in_record = {1, 1, 1, floats, bytes, bytes, in.dtype};
-  domains::OutputRecord out_record;
-  uint32_t capacity = bytes;
-  remote_arg slots[] = {
-      {{&fields, sizeof fields}},     {{&in_record, sizeof in_record}},   {{input.data(), bytes}},
-      {{&capacity, sizeof capacity}}, {{&out_record, sizeof out_record}}, {{output.data(), bytes}}};
-  auto const remotely = [&] {
-    failed |=
-        kavro_vul_v2_domains_skel_handle_invoke(0, 0, remote_method(domains::execute, 4, 2), slots) != 0;
-  };
-
-  compare(bench, remotely, directly);
-  if (failed) bench.SkipWithError("a run failed");
-  graph_registry_remove(id);
+  Chain chain(length_of_a_millisecond());
+  compare(
+      bench, [&] { chain.run_remotely(); }, [&] { chain.run_directly(); });
 }
 BENCHMARK(execute_remotely)->Unit(benchmark::kMicrosecond)->UseManualTime();
 
