@@ -160,10 +160,10 @@ template <Part P, Slope S> EvenAndOdd<i16x32> spread(gain_t const* plane, uint32
 using WaysAcross = std::array<EvenAndOdd<Way>, chunks>;
 
 // `ways` are those of the band above, and become those of this one.
-template <Part P, Slope S> void scale_band(gain_pass const pass, uint32_t band, WaysAcross& ways) {
+template <Part P, Slope S> void scale_band(gain_planes const planes, uint32_t band, WaysAcross& ways) {
   for (uint32_t i = 0; i < chunks; ++i) {
     auto& [even, odd] = ways[i];
-    EvenAndOdd<i16x32> const below = spread<P, S>(pass.gains, band + 1, i);
+    EvenAndOdd<i16x32> const below = spread<P, S>(planes.gains, band + 1, i);
     even.set<S>(even.end(), below.even);
     if (P.together == 1) odd.set<S>(odd.end(), below.odd);
   }
@@ -174,12 +174,12 @@ template <Part P, Slope S> void scale_band(gain_pass const pass, uint32_t band, 
     auto const scale_chunk = [&](uint32_t i, size_t bytes) {
       constexpr size_t ahead = 4096;
       size_t const at = P.start + size_t(row) * image_row + i * chunk;
-      __builtin_prefetch(pass.source + at + ahead);
-      __builtin_prefetch(pass.result + at + ahead, 1);
+      __builtin_prefetch(planes.source + at + ahead);
+      __builtin_prefetch(planes.result + at + ahead, 1);
       i16x32 const even = ways[i].even.at<S>(sixteenths);
       i16x32 const odd = P.together == 1 ? ways[i].odd.at<S>(sixteenths) : even;
-      u8x64 const codes = scaled<P>(load<u8x64>(pass.source + at), {even, odd});
-      std::memcpy(pass.result + at, &codes, bytes);
+      u8x64 const codes = scaled<P>(load<u8x64>(planes.source + at), {even, odd});
+      std::memcpy(planes.result + at, &codes, bytes);
     };
 #pragma GCC unroll 2
     for (uint32_t i = 0; i < chunks - 1; ++i) scale_chunk(i, chunk);
@@ -187,18 +187,18 @@ template <Part P, Slope S> void scale_band(gain_pass const pass, uint32_t band, 
   }
 }
 
-template <Part P> void scale_bands(gain_pass const& pass, uint32_t first, uint32_t end) {
+template <Part P> void scale_bands(gain_planes const& planes, uint32_t first, uint32_t end) {
   WaysAcross ways;
   for (uint32_t i = 0; i < chunks; ++i) {
-    auto const [even, odd] = spread<P, Slope::steep>(pass.gains, first, i);
+    auto const [even, odd] = spread<P, Slope::steep>(planes.gains, first, i);
     ways[i].even.set<Slope::gentle>(even, even);
     ways[i].odd.set<Slope::gentle>(odd, odd);
   }
   for (uint32_t band = first; band < end; ++band) {
-    if (slope_of(pass.gains, band) == Slope::gentle) {
-      scale_band<P, Slope::gentle>(pass, band, ways);
+    if (slope_of(planes.gains, band) == Slope::gentle) {
+      scale_band<P, Slope::gentle>(planes, band, ways);
     } else {
-      scale_band<P, Slope::steep>(pass, band, ways);
+      scale_band<P, Slope::steep>(planes, band, ways);
     }
   }
 }
@@ -207,9 +207,11 @@ constexpr uint32_t bands = gain_rows - 1, top_bands = (bands + 1) / 2;
 
 }  // namespace
 
-void zel_gain_apply_luma_top(gain_pass const& pass) { scale_bands<luma>(pass, 0, top_bands); }
-void zel_gain_apply_luma_bottom(gain_pass const& pass) { scale_bands<luma>(pass, top_bands, bands); }
-void zel_gain_apply_chroma_top(gain_pass const& pass) { scale_bands<chroma>(pass, 0, top_bands); }
-void zel_gain_apply_chroma_bottom(gain_pass const& pass) { scale_bands<chroma>(pass, top_bands, bands); }
+void zel_gain_apply_luma_top(gain_planes const& planes) { scale_bands<luma>(planes, 0, top_bands); }
+void zel_gain_apply_luma_bottom(gain_planes const& planes) { scale_bands<luma>(planes, top_bands, bands); }
+void zel_gain_apply_chroma_top(gain_planes const& planes) { scale_bands<chroma>(planes, 0, top_bands); }
+void zel_gain_apply_chroma_bottom(gain_planes const& planes) {
+  scale_bands<chroma>(planes, top_bands, bands);
+}
 
 }  // namespace kernels

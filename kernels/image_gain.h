@@ -25,7 +25,7 @@ using gain_t [[gnu::aligned(1), gnu::may_alias]] = uint16_t;
 void modulate_gains(gain_t* plane, gain_t* second, gain_t const* tables);
 
 // What one pass over an image reads and writes. `source` and `result` are whole images.
-struct gain_pass {
+struct gain_planes {
   uint8_t const* source;
   gain_t const* gains;  // a plane
   uint8_t* result;
@@ -35,9 +35,9 @@ struct gain_pass {
 //
 // Luma has a gain for every 8 x 8 bytes, and the last 4 bytes of each row are not written. Chroma has one for
 // every 4 x 4 pairs; its distance from 128 is scaled, and never by less than 1.
-void zel_gain_apply_luma_top(gain_pass const&);       // rows 0 to 651
-void zel_gain_apply_luma_bottom(gain_pass const&);    // the others
-void zel_gain_apply_chroma_top(gain_pass const&);     // rows 0 to 325
-void zel_gain_apply_chroma_bottom(gain_pass const&);  // the others
+void zel_gain_apply_luma_top(gain_planes const&);       // rows 0 to 651
+void zel_gain_apply_luma_bottom(gain_planes const&);    // the others
+void zel_gain_apply_chroma_top(gain_planes const&);     // rows 0 to 325
+void zel_gain_apply_chroma_bottom(gain_planes const&);  // the others
 
 }  // namespace kernels

@@ -71,16 +71,16 @@ TEST(ImageGain, ScalesEveryByteByTheGainAtItsPlace) {
   for (size_t row = 1; row < 160; row += 10) stripes[row * gain_row + row / 10] = 65535;
   for (Gains const& plane : {usual, wild, stripes}) {
     std::vector<uint8_t> result(image_bytes, 77);
-    gain_pass const pass = {image.data(), plane.data(), result.data()};
+    gain_planes const planes = {image.data(), plane.data(), result.data()};
     auto const untouched = [&](size_t from, size_t to) {
       return std::all_of(&result[from], &result[to - 1] + 1, [](uint8_t code) { return code == 77; });
     };
-    zel_gain_apply_luma_top(pass);
+    zel_gain_apply_luma_top(planes);
     ASSERT_TRUE(untouched(652 * image_row, image_bytes));
-    zel_gain_apply_chroma_bottom(pass);
+    zel_gain_apply_chroma_bottom(planes);
     ASSERT_TRUE(untouched(652 * image_row, luma_bytes + 326 * image_row));
-    zel_gain_apply_luma_bottom(pass);
-    zel_gain_apply_chroma_top(pass);
+    zel_gain_apply_luma_bottom(planes);
+    zel_gain_apply_chroma_top(planes);
     size_t i = 0;
     for (int y = 0; y < int(luma_rows); ++y)
       for (int x = 0; x < int(image_row); ++x, ++i)
