@@ -8,6 +8,7 @@ struct machine_door {
   void (*fail_once)(char const* function, int result, uint32_t calls_before);
   std::vector<platform::power_vote> (*take_power_votes)();
   void (*request_release)();
+  void (*configure)(platform::machine const&);
 };
 
 inline machine_door const& door_of(char const* library) {

@@ -22,6 +22,9 @@ std::chrono::duration<double> test_time() {
   return std::chrono::duration<double>(seconds ? std::stod(seconds) : 2);
 }
 
+// Little fast memory, so that the time does not go into saving and overwriting it.
+constexpr platform::machine small_machine = {.vtcm_bytes = 1 << 20};
+
 // A network as clients hold it, an input, and what must come out.
 struct Known {
   Bytes stored, input, result;
@@ -30,6 +33,7 @@ struct Known {
 Known activation_network(coords size, char const* activation, DType type) {
   test::Encoding const e = {1 / 8.0f, 100};
   Client n;
+  n.graph().options.vtcm_mb = 1;
   uint32_t const x = n.input(size, DType::Float32), codes = n.node("Quantize", {x}, size, type, e);
   uint32_t const y = n.node("ForceFormat_Crouton", {codes}, size, type, e);
   uint32_t const z = n.node(activation, {y}, size, type, e);
@@ -45,14 +49,14 @@ Known activation_network(coords size, char const* activation, DType type) {
 class MovingNetwork : public Client {
  public:
   MovingNetwork() {
-    coords const size = {1, 32, 32, 64};
+    coords const size = {1, 16, 16, 64};
     graph().options.vtcm_mb = 1;
     uint32_t x = input(size, DType::Float32);
     for (int i = 0; i < 12; ++i)
       x = node("flat_from_vtcm", {node("flat_to_vtcm", {x}, size, DType::Float32)}, size, DType::Float32);
     output({x});
     EXPECT_EQ(prepare(), 0);
-    std::vector<float> numbers(32 * 32 * 64);
+    std::vector<float> numbers(16 * 16 * 64);
     std::iota(numbers.begin(), numbers.end(), 1);
     image = bytes_of(numbers);
   }
@@ -82,11 +86,12 @@ template <class F> std::jthread repeatedly(F step) {
 
 TEST(LoadThreaded, EveryClientGetsItsOwnResult) {
   std::array const networks = {activation_network({1, 8, 8, 32}, "Relu6", DType::QUint8),
-                               activation_network({2, 50, 20, 64}, "Relu", DType::QUint8),
+                               activation_network({2, 18, 10, 40}, "Relu", DType::QUint8),
                                activation_network({1, 7, 13, 37}, "Relu6", DType::QUInt16),
                                MovingNetwork().known()};
   RemoteClient const client(LIBRARY_WITH_DOOR);
   machine_door const& machine = door_of(LIBRARY_WITH_DOOR);
+  machine.configure(small_machine);
   std::atomic<int> wrong = 0, runs = 0, visits = 0;
   auto const deserialize = [&](uint32_t number) {
     return client.deserialize(number, networks[number].stored);
@@ -119,14 +124,14 @@ TEST(LoadThreaded, EveryClientGetsItsOwnResult) {
     threads.clear();
     for (RemoteNetwork const& network : shared) wrong += client.teardown(network) != 0;
   }
+  machine.configure({});
   EXPECT_EQ(wrong, 0);
   std::printf("%d runs, %d of them by networks that came and went\n", int(runs), int(visits));
 }
 
 TEST(LoadThreaded, FastMemoryIsTakenAwayInMidRun) {
   constexpr uint32_t wanted = 1000;
-  platform::machine const usual = platform::configuration();
-  platform::configure({.vtcm_bytes = 1 << 20});  // less to overwrite
+  platform::configure(small_machine);
   MovingNetwork network;
   std::jthread const taker = repeatedly([](uint32_t) {
     platform::request_release();
@@ -139,7 +144,7 @@ TEST(LoadThreaded, FastMemoryIsTakenAwayInMidRun) {
     yields += network.yields_of_last_run();
   }
   EXPECT_GE(yields, wanted);
-  platform::configure(usual);
+  platform::configure({});
 }
 
 }  // namespace
