@@ -6,6 +6,8 @@
 // Parameters may come from a file: any value is safe, one out of its range gives codes without meaning. But
 // an operand that lacks channels is repeated, not refused: check first that it has the depth of the image.
 #pragma once
+#include <array>
+
 #include "kernels/lanes.h"
 
 namespace kernels {
@@ -13,8 +15,17 @@ namespace kernels {
 // Where a stored table of 256 codes keeps the entry of a code.
 constexpr uint8_t lut_index(uint8_t code) { return (code & 128) | (code << 1 & 126) | (code >> 6 & 1); }
 
+// The lane that looks codes up in a stored table. The entries are put in the order of their codes first, by
+// looking up their places.
 inline tabulated table_lookup(uint8_t const* stored) {
-  return tabulated([=](uint8_t code) { return stored[lut_index(code)]; });
+  static constexpr auto places = [] {
+    std::array<uint8_t, 256> of_code;
+    for (int code = 0; code < 256; ++code) of_code[code] = lut_index(code);
+    return of_code;
+  }();
+  uint8_t entries[256];
+  run(tabulated([=](uint8_t place) { return stored[place]; }), 256, entries, places.data());
+  return tabulated([&](uint8_t code) { return entries[code]; });
 }
 
 // For lanes. What std::min and std::max do, the compiler takes for a branch, and may then work out both sides

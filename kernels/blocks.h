@@ -13,6 +13,10 @@ namespace kernels {
 
 using coords = std::array<uint32_t, 4>;  // batch, row, column, channel
 
+inline constexpr uint32_t crouton_bytes = 2048;
+// The one block of a flat tensor reaches further along each axis than any tensor does.
+inline constexpr uint32_t flat_bits = 31;
+
 // The order of the elements within a block, whose extents are powers of two.
 struct layout {
   uint32_t bytes;                           // of an element
@@ -20,15 +24,22 @@ struct layout {
   std::array<size_t, 4> step;               // elements from one coordinate to the next
   uint32_t mixed_rows = 1, mixed_cols = 1;  // neighbours that are interleaved channel by channel
 
+  // Where an element lies, by its coordinates within the block.
   constexpr size_t at(coords c) const {
     uint32_t const row = c[1] & (mixed_rows - 1), col = c[2] & (mixed_cols - 1);
     return c[0] * step[0] + (c[1] - row) * step[1] + (c[2] - col) * step[2] + c[3] * step[3] +
            row * mixed_cols + col;
   }
-  constexpr bool flat() const { return bits[3] == 31; }
+  constexpr uint32_t extent(int axis) const { return 1u << bits[axis]; }
+  constexpr bool flat() const { return bits[3] == flat_bits; }
+  // The same but for the size of the elements.
+  constexpr bool arranged_like(layout const& o) const {
+    return bits == o.bits && step == o.step && mixed_rows == o.mixed_rows && mixed_cols == o.mixed_cols;
+  }
   bool operator==(layout const&) const = default;
 };
 
+// A block of 32 channels. Its rows follow each other, as do the pixels of a row and the channels of a pixel.
 constexpr layout crouton(uint32_t bytes, uint32_t rows, uint32_t cols, uint32_t mixed_rows = 1,
                          uint32_t mixed_cols = 1) {
   auto const log2 = [](uint32_t x) { return uint32_t(std::countr_zero(x)); };
@@ -40,6 +51,7 @@ inline constexpr layout tall_32 = crouton(4, 8, 2), wide_8 = crouton(1, 2, 32), 
 inline constexpr layout tall_2x2 = crouton(1, 8, 8, 2, 2), wide_2x2 = crouton(1, 2, 32, 2, 2);
 inline constexpr layout tall_4x1 = crouton(1, 8, 8, 1, 4);
 
+// The elements of a tensor, or some of them. It owns nothing, and checks no coordinate.
 struct view {
   void* const* blocks;  // the block table; of a flat tensor, the address of its data pointer
   layout order;
@@ -56,7 +68,7 @@ struct view {
     for (int i = 0; i < 4; ++i) {
       c[i] = first[i] + c[i] * every[i];
       block += size_t(c[i] >> order.bits[i]) * entry[i];
-      c[i] &= (1u << order.bits[i]) - 1;
+      c[i] &= order.extent(i) - 1;
     }
     return {block, order.at(c)};
   }
@@ -69,7 +81,7 @@ struct view {
 // A dense tensor whose data pointer stands at `data`.
 inline view flat(void* const* data, uint32_t bytes, coords size) {
   size_t const column = size[3], row = column * size[2];
-  return {data, {bytes, {31, 31, 31, 31}, {row * size[1], row, column, 1}}, size};
+  return {data, {bytes, {flat_bits, flat_bits, flat_bits, flat_bits}, {row * size[1], row, column, 1}}, size};
 }
 
 // A tensor in croutons. `padded` are its extents with all padding, in whole blocks; `front` is that in front.
@@ -80,7 +92,10 @@ inline view blocked(void* const* table, layout const& order, coords size, coords
 
 // `size` elements of v from `start` on, `every` apart: a slice, a phase, a place in a concatenation.
 inline view part(view v, coords start, coords size, coords every = {1, 1, 1, 1}) {
-  for (int i = 0; i < 4; ++i) v.first[i] += start[i] * v.every[i], v.every[i] *= every[i];
+  for (int i = 0; i < 4; ++i) {
+    v.first[i] += start[i] * v.every[i];
+    v.every[i] *= every[i];
+  }
   v.size = size;
   return v;
 }
@@ -88,7 +103,9 @@ inline view part(view v, coords start, coords size, coords every = {1, 1, 1, 1})
 // The same along one axis.
 inline view range(view const& v, int axis, uint32_t start, uint32_t count, uint32_t every = 1) {
   coords first = {}, size = v.size, step = {1, 1, 1, 1};
-  first[axis] = start, size[axis] = count, step[axis] = every;
+  first[axis] = start;
+  size[axis] = count;
+  step[axis] = every;
   return part(v, first, size, step);
 }
 
@@ -101,8 +118,8 @@ inline stride stride_from(view const& v, int axis, uint32_t c) {
   int32_t const every = int32_t(v.every[axis]);
   if (every == 0) return {~0u, 0};
   uint32_t const mixed = axis == 1 ? v.order.mixed_rows : axis == 2 ? v.order.mixed_cols : 1;
-  if (every % int32_t(mixed)) return {1, 0};
-  uint32_t const last = (1u << v.order.bits[axis]) - 1, at = (v.first[axis] + c * v.every[axis]) & last;
+  if (v.every[axis] & (mixed - 1)) return {1, 0};  // interleaved neighbours lie at changing distances
+  uint32_t const last = v.order.extent(axis) - 1, at = (v.first[axis] + c * v.every[axis]) & last;
   ptrdiff_t const step = every * ptrdiff_t(v.order.step[axis]);
   if (every == 1) return {last - at + 1, step};
   return {every > 0 ? (last - at) / every + 1 : at / (0 - v.every[axis]) + 1, step};
@@ -118,24 +135,64 @@ template <class F> void each_coords(coords size, F f) {
 
 inline bool empty(view const& v) { return !v.size[0] || !v.size[1] || !v.size[2] || !v.size[3]; }
 
+// Whether the first element of a tensor in croutons is also the first of a block.
+inline bool starts_at_block(view const& v) {
+  for (int i = 1; i < 4; ++i)
+    if (v.first[i] & (v.order.extent(i) - 1)) return false;
+  return true;
+}
+
 // v beside a tensor of this size: where the extents of an axis differ, v's first element there serves all.
 inline view repeated(view v, coords size) {
   for (int i = 0; i < 4; ++i)
-    if (v.size[i] != size[i]) v.every[i] = 0, v.size[i] = size[i];
+    if (v.size[i] != size[i]) v.every[i] = 0;
+  v.size = size;
   return v;
 }
 
-// Where all are flat, without gaps and of one shape, each becomes a single row.
-template <class... V> void join_rows(view& out, V&... others) {
+// Where all are flat, without gaps and of one shape, each becomes a single run of channels. Returns whether
+// they did.
+template <class... V> bool join_rows(view& out, V&... others) {
   size_t const column = out.size[3], row = column * out.size[2], image = row * out.size[1];
   std::array<size_t, 4> const dense = {image, row, column, 1};
   auto const joins = [&](view const& v) {
     return v.order.flat() && v.order.step == dense && v.size == out.size && v.every == coords{1, 1, 1, 1} &&
-           image * out.size[0] < 1u << 31;
+           image * out.size[0] < v.order.extent(3);
   };
-  if (!(joins(out) && ... && joins(others))) return;
+  if (!(joins(out) && ... && joins(others))) return false;
   coords const size = {1, 1, 1, uint32_t(image * out.size[0])};
-  out.size = size, ((others.size = size), ...);
+  for (view* v : {&out, &others...}) v->size = size;
+  return true;
+}
+
+// Where all are of one shape and one order of croutons, and fill each of their blocks to the last element:
+// f(block of out, block of each other...) for all of them. Returns whether that was so.
+template <class F, class... V> bool each_whole_block(F f, view const& out, V const&... others) {
+  layout const& order = out.order;
+  auto const whole = [&](view const& v) {
+    return v.order.arranged_like(order) && v.size == out.size && v.every == coords{1, 1, 1, 1} &&
+           starts_at_block(v);
+  };
+  coords blocks = out.size;
+  for (int i = 1; i < 4; ++i) {
+    if (out.size[i] & (order.extent(i) - 1)) return false;
+    blocks[i] >>= order.bits[i];
+  }
+  bool const croutons =
+      !order.flat() && order.extent(1) * order.extent(2) * order.extent(3) * order.bytes == crouton_bytes;
+  if (!croutons || !(whole(out) && ... && whole(others))) return false;
+
+  struct grid {
+    void* const* first;
+    coords entry;
+    explicit grid(view const& v) : first(v.blocks + v.find({}).block), entry(v.entry) {}
+    void* at(coords c) const {
+      return first[c[0] * entry[0] + c[1] * entry[1] + c[2] * entry[2] + c[3] * entry[3]];
+    }
+  };
+  auto const walk = [&](auto const... grids) { each_coords(blocks, [&](coords c) { f(grids.at(c)...); }); };
+  walk(grid(out), grid(others)...);
+  return true;
 }
 
 }  // namespace kernels

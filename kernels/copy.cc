@@ -3,31 +3,36 @@
 #include "kernels/copy.h"
 
 #include <cstring>
+#include <utility>
 
 #include "kernels/vectors.h"
 
 namespace kernels {
 namespace {
 
-// The rows, columns and channels of a box, and how they lie in a view.
-struct extent {
+// ---- Boxes
+
+struct box {
   uint32_t rows = 1, columns = 1, channels = 1;
 };
+
+// How a box lies in a view: its first element, and the distances of neighbours.
 template <class T> struct side {
   T* start;
   ptrdiff_t row, column, channel;
 };
 
-// Goes through a view. Each axis has its own share in the place of an element.
+// Goes through a view. Each axis has its own share in the place of an element, which is worked out only when
+// that coordinate changes.
 template <class T> class cursor {
  public:
   explicit cursor(view const& v) : v_(v) {}
 
   // Returns how many elements from coordinate c on lie at a fixed distance.
   uint32_t go(int axis, uint32_t c) {
-    uint32_t const at = v_.first[axis] + c * v_.every[axis], inside = (1u << v_.order.bits[axis]) - 1;
+    uint32_t const at = v_.first[axis] + c * v_.every[axis];
     coords in_block = {};
-    in_block[axis] = at & inside;
+    in_block[axis] = at & (v_.order.extent(axis) - 1);
     block_[axis] = size_t(at >> v_.order.bits[axis]) * v_.entry[axis];
     element_[axis] = v_.order.at(in_block);
     auto const [count, step] = stride_from(v_, axis, c);
@@ -45,13 +50,12 @@ template <class T> class cursor {
   std::array<ptrdiff_t, 4> step_;
 };
 
-// f(n, sides...) for every box: `n` elements along each axis lie at the same distances in each view.
-// Everything is inlined, so that the distances stay in registers: read back from the stack, they would wait
-// until the stores before them have reached memory.
+// f(box, sides...) for every box of a tensor of this size. Everything is inlined, so that the distances stay
+// in registers: read back from the stack, they would wait until the stores before them have reached memory.
 template <class F, class... Cursors>
 [[gnu::flatten]] void each_box(coords const size, F f, Cursors... cursors) {
   auto const go = [&](int axis, uint32_t c) { return std::min({size[axis] - c, cursors.go(axis, c)...}); };
-  extent n;
+  box n;
   for (uint32_t b = 0; b < size[0]; ++b) {
     go(0, b);
     for (uint32_t h = 0; h < size[1]; h += n.rows) {
@@ -67,147 +71,202 @@ template <class F, class... Cursors>
   }
 }
 
-template <class F, class... Sides> void each_run(extent n, F f, Sides... s) {
+// f(first channel of each side...) for every pixel of a box.
+template <class F, class... Sides> void each_pixel(box n, F f, Sides... sides) {
   for (uint32_t y = 0; y < n.rows; ++y)
-    for (uint32_t x = 0; x < n.columns; ++x) f((s.start + y * s.row + x * s.column)...);
+    for (uint32_t x = 0; x < n.columns; ++x) f((sides.start + y * sides.row + x * sides.column)...);
 }
 
-template <size_t size> void copy_fixed(extent n, side<char> out, side<char> in) {
-  each_run(
-      n, [](char* to, char* from) { std::memcpy(to, from, size); }, out, in);
+// ---- Channels that follow each other
+
+template <size_t size> void copy_fixed(char* to, char const* from) {
+  using piece = std::conditional_t<size == 32, x32<uint8_t>, u8x64>;
+  for (size_t i = 0; i < size; i += sizeof(piece)) store(to + i, load<piece>(from + i));
 }
 
-// Short runs of one length: a first and a last piece, which may overlap.
-template <class Piece> void copy_short(extent n, side<char> out, side<char> in) {
-  size_t const last = n.channels - sizeof(Piece);
-  auto const copy_one = [=](char* to, char* from) {
-    Piece a, b;
-    std::memcpy(&a, from, sizeof a), std::memcpy(&b, from + last, sizeof b);
-    std::memcpy(to, &a, sizeof a), std::memcpy(to + last, &b, sizeof b);
+void copy_vectors(char* to, char const* from, size_t size) {
+  size_t const rest = size % sizeof(u8x64), whole = size - rest;
+#pragma GCC unroll 4
+  for (size_t i = 0; i < whole; i += sizeof(u8x64)) store(to + i, load<u8x64>(from + i));
+  if (rest) store_first(to + whole, rest, load_first<u8x64>(from + whole, rest));
+}
+
+// The channels of the box are bytes. Columns without gaps between them make one run, and then so do rows.
+void copy_bytes(box n, side<char> out, side<char> in) {
+  constexpr size_t long_run = 4096;  // from here on the library does better
+  size_t size = n.channels;
+  auto const adjoin = [&](ptrdiff_t a, ptrdiff_t b) { return a == ptrdiff_t(size) && b == ptrdiff_t(size); };
+  if (adjoin(out.column, in.column)) size *= std::exchange(n.columns, 1);
+  if (n.columns == 1 && adjoin(out.row, in.row)) size *= std::exchange(n.rows, 1);
+
+  auto const copy_short = [=](char* to, char const* from) {
+    store_first(to, size, load_first<x32<uint8_t>>(from, size));
   };
-  each_run(n, copy_one, out, in);
+  auto const copy_middling = [=](char* to, char const* from) { copy_vectors(to, from, size); };
+  auto const copy_long = [=](char* to, char const* from) { std::memcpy(to, from, size); };
+
+  if (size == 32)  // a pixel of a crouton
+    each_pixel(n, copy_fixed<32>, out, in);
+  else if (size == 256)  // a row of one
+    each_pixel(n, copy_fixed<256>, out, in);
+  else if (size < 32)
+    each_pixel(n, copy_short, out, in);
+  else if (size < long_run)
+    each_pixel(n, copy_middling, out, in);
+  else
+    each_pixel(n, copy_long, out, in);
 }
 
-// Runs of bytes; `channels` is their length.
-void copy_bytes(extent n, side<char> out, side<char> in) {
-  if (out.column == n.channels && in.column == n.channels) n.channels *= n.columns, n.columns = 1;
-  uint32_t const size = n.channels;
-  if (size == 256) return copy_fixed<256>(n, out, in);
-  if (size == 128) return copy_fixed<128>(n, out, in);
-  if (size == 64) return copy_fixed<64>(n, out, in);
-  if (size == 32) return copy_fixed<32>(n, out, in);
-  if (size == 1) return copy_fixed<1>(n, out, in);
-  if (size < 4) return copy_short<uint16_t>(n, out, in);
-  if (size < 8) return copy_short<uint32_t>(n, out, in);
-  if (size < 16) return copy_short<uint64_t>(n, out, in);
-  if (size < 32) return copy_short<u8x16>(n, out, in);
-  each_run(
-      n, [=](char* to, char* from) { std::memcpy(to, from, size); }, out, in);
+template <class T> void copy_runs(box n, side<T> out, side<T> in) {
+  auto const in_bytes = [](side<T> s) {
+    return side<char>{reinterpret_cast<char*>(s.start), s.row * ptrdiff_t(sizeof(T)),
+                      s.column * ptrdiff_t(sizeof(T)), 1};
+  };
+  n.channels *= sizeof(T);
+  copy_bytes(n, in_bytes(out), in_bytes(in));
+}
+
+// ---- Any elements
+
+template <class T> void copy_box(box n, side<T> out, side<T> in) {
+  if (out.channel == 1 && in.channel == 1) return copy_runs(n, out, in);
+  if (out.channel == 1 && in.channel == 0) {
+    if (out.column == n.channels && in.column == 0) n.channels *= std::exchange(n.columns, 1);
+    auto const fill = [=](T* to, T const* from) { std::fill_n(to, n.channels, *from); };
+    return each_pixel(n, fill, out, in);
+  }
+  auto const one_by_one = [=](T* to, T const* from) {
+    for (uint32_t c = 0; c < n.channels; ++c) to[c * out.channel] = from[c * in.channel];
+  };
+  each_pixel(n, one_by_one, out, in);
 }
 
 template <class T> void copy_elements(view const& out, view const& in) {
-  auto const copy_box = [](extent n, side<T> o, side<T> i) {
-    constexpr ptrdiff_t bytes = sizeof(T);
-    if (o.channel == 1 && i.channel == 1)
-      return copy_bytes({n.rows, n.columns, n.channels * uint32_t(bytes)},
-                        {reinterpret_cast<char*>(o.start), o.row * bytes, o.column * bytes, 1},
-                        {reinterpret_cast<char*>(i.start), i.row * bytes, i.column * bytes, 1});
-    if (o.channel == 1 && i.channel == 0) {
-      if (o.column == n.channels && i.column == 0) n.channels *= n.columns, n.columns = 1;
-      return each_run(
-          n, [=](T* to, T* from) { std::fill_n(to, n.channels, *from); }, o, i);
-    }
-    auto const copy_channels = [&](T* to, T* from) {
-      for (uint32_t c = 0; c < n.channels; ++c) to[c * o.channel] = from[c * i.channel];
-    };
-    each_run(n, copy_channels, o, i);
-  };
-  each_box(out.size, copy_box, cursor<T>(out), cursor<T>(in));
+  auto const f = [](box n, side<T> to, side<T> from) { copy_box(n, to, from); };
+  each_box(out.size, f, cursor<T>(out), cursor<T>(in));
 }
 
-// 16-bit croutons interleave the channels of two columns, and so does whatever is brought into their order.
-// Such a pair is read and written as 32 words, of which each column is one half.
+// ---- Pairs of columns
+//
+// 16-bit croutons interleave the channels of two columns: left, right, left, right. Such a pair is two
+// vectors at most, which shuffles make of two pixels or take apart.
+
+using pixel = x32<uint16_t>;
+using side16 = side<uint16_t>;
+using cursor16 = cursor<uint16_t>;
+
 bool paired(view const& v) { return v.order.mixed_cols == 2 && v.order.mixed_rows == 1; }
 
-template <class T>
-using word =
-    std::conditional_t<sizeof(T) == 1, uint16_t, std::conditional_t<sizeof(T) == 2, uint32_t, uint64_t>>;
-template <class T> constexpr int half = 8 * sizeof(T);
+constexpr pixel lane = {0,  1,  2,  3,  4,  5,  6,  7,  8,  9,  10, 11, 12, 13, 14, 15,
+                        16, 17, 18, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28, 29, 30, 31};
 
-template <class T> x32<word<T>> words(T const* pixel) { return convert<word<T>>(load<x32<T>>(pixel)); }
-template <class T> x32<word<T>> words_of_pair(T const* column, uint32_t odd) {
-  return load<x32<word<T>>>(column - odd) >> half<T> * odd & T(-1);
+// Up to 64 elements that follow each other.
+struct pair {
+  pixel front, back;
+
+  static pair of(pixel left, pixel right) {
+    constexpr pixel alternating = lane / 2 + lane % 2 * 32;
+    return {__builtin_shuffle(left, right, alternating), __builtin_shuffle(left, right, alternating + 16)};
+  }
+  pixel column(uint16_t which) const { return __builtin_shuffle(front, back, lane * 2 + which); }
+
+  static pair read(uint16_t const* from, uint32_t elements) {
+    if (elements <= 32) return {load_first<pixel>(from, 2 * elements), pixel{}};
+    return {load<pixel>(from), load_first<pixel>(from + 32, 2 * (elements - 32))};
+  }
+  void write(uint16_t* to, uint32_t elements) const {
+    if (elements <= 32) return store_first(to, 2 * elements, front);
+    store(to, front);
+    store_first(to + 32, 2 * (elements - 32), back);
+  }
+};
+
+// The left (0) or the right (1) column of every pair.
+view of_pairs(view const& v, uint32_t column) { return range(v, 2, column, v.size[2] / 2, 2); }
+
+// The pairs of `in` are those of `out`: each is a pixel with twice the channels.
+void copy_pairs(view const& out, view const& in) {
+  auto const f = [](box n, side16 to, side16 from) {
+    n.channels *= 2;
+    copy_runs(n, to, from);
+  };
+  view const to = of_pairs(out, 0), from = of_pairs(in, 0);
+  each_box(to.size, f, cursor16(to), cursor16(from));
 }
 
-// Two columns of `in` at a time into the pairs of `out`, or out of the pairs of `in`.
-template <class T> void merge_pairs(view const& out, view const& in, uint32_t count) {
-  auto const every_second = [=](view const& v, uint32_t start) { return range(v, 2, start, count, 2); };
-  view const pairs = every_second(out, 0), left = every_second(in, 0), right = every_second(in, 1);
-  auto const merge = [&](auto first, auto second) {
-    auto const merge_box = [=](extent n, side<T> o, side<T> a, side<T> b) {
-      auto const merge_one = [=](T* to, T* x, T* y) {
-        auto const pair = first(x) | second(y) << half<T>;
-        std::memcpy(to, &pair, sizeof pair);
-      };
-      each_run(n, merge_one, o, a, b);
+// Two columns of `in` make a pair of `out`; read(address, channels) yields one of them.
+template <class Read> void merge_pairs(view const& out, view const& in, Read read_left, Read read_right) {
+  auto const f = [=](box n, side16 pairs, side16 lefts, side16 rights) {
+    auto const merge = [=](uint16_t* to, uint16_t const* left, uint16_t const* right) {
+      pair::of(read_left(left, n.channels), read_right(right, n.channels)).write(to, 2 * n.channels);
     };
-    each_box(pairs.size, merge_box, cursor<T>(pairs), cursor<T>(left), cursor<T>(right));
+    each_pixel(n, merge, pairs, lefts, rights);
   };
-  if (!paired(in)) return merge(words<T>, words<T>);
-  auto const one_of = [](uint32_t odd) { return [=](T* p) { return words_of_pair(p, odd); }; };
-  merge(one_of(left.first[2] % 2), one_of(right.first[2] % 2));
+  view const pairs = of_pairs(out, 0), lefts = of_pairs(in, 0), rights = of_pairs(in, 1);
+  each_box(pairs.size, f, cursor16(pairs), cursor16(lefts), cursor16(rights));
 }
-template <class T> void split_pairs(view const& out, view const& in, uint32_t count) {
-  auto const split_box = [](extent n, side<T> a, side<T> b, side<T> i) {
-    auto const split_one = [](T* x, T* y, T* from) {
-      auto const pair = load<x32<word<T>>>(from);
-      auto const left = convert<T>(pair), right = convert<T>(pair >> half<T>);
-      std::memcpy(x, &left, sizeof left), std::memcpy(y, &right, sizeof right);
+
+// A pair of `in` makes two columns of `out`.
+void split_pairs(view const& out, view const& in) {
+  auto const f = [](box n, side16 lefts, side16 rights, side16 pairs) {
+    auto const split = [=](uint16_t* left, uint16_t* right, uint16_t const* from) {
+      pair const both = pair::read(from, 2 * n.channels);
+      store_first(left, 2 * n.channels, both.column(0));
+      store_first(right, 2 * n.channels, both.column(1));
     };
-    each_run(n, split_one, a, b, i);
+    each_pixel(n, split, lefts, rights, pairs);
   };
-  view const pairs = range(in, 2, 0, count, 2), left = range(out, 2, 0, count, 2),
-             right = range(out, 2, 1, count, 2);
-  each_box(pairs.size, split_box, cursor<T>(left), cursor<T>(right), cursor<T>(pairs));
+  view const lefts = of_pairs(out, 0), rights = of_pairs(out, 1), pairs = of_pairs(in, 0);
+  each_box(pairs.size, f, cursor16(lefts), cursor16(rights), cursor16(pairs));
 }
 
-template <class T> void copy_pairs(view out, view in) {
-  auto const whole = [](view const& v) {
-    bool const together = v.order.step[3] == 1 || paired(v);  // the 32 channels of a slice
-    return together && v.every[3] == 1 && (v.order.flat() || v.first[3] % 32 == 0);
+// Whole pairs only: those of `out`, or else those of `in`.
+void copy_whole_pairs(view const& out, view const& in) {
+  auto const plain = [](uint16_t const* from, uint32_t n) { return load_first<pixel>(from, 2 * n); };
+  auto const out_of_pair = [&](uint32_t column) {
+    uint16_t const which = of_pairs(in, column).first[2] % 2;
+    return [=](uint16_t const* from, uint32_t n) { return pair::read(from - which, 2 * n).column(which); };
   };
-  bool const merges = paired(out) && out.every[2] == 1, splits = !paired(out) && in.every[2] == 1;
-  uint32_t const slices = out.size[3] / 32 * 32, before = (merges ? out : in).first[2] % 2;
-  if (!whole(out) || !whole(in) || !(merges || splits) || !slices || out.size[2] < before + 2)
-    return copy_elements<T>(out, in);
-  auto const copy_range = [&](int axis, uint32_t start, uint32_t count) {
-    if (count) copy_elements<T>(range(out, axis, start, count), range(in, axis, start, count));
-  };
-  copy_range(3, slices, out.size[3] - slices);
-  out = range(out, 3, 0, slices), in = range(in, 3, 0, slices);
-  uint32_t const pairs = (out.size[2] - before) / 2, end = before + 2 * pairs;
-  copy_range(2, 0, before);
-  copy_range(2, end, out.size[2] - end);
-  out = range(out, 2, before, 2 * pairs), in = range(in, 2, before, 2 * pairs);
-  merges ? merge_pairs<T>(out, in, pairs) : split_pairs<T>(out, in, pairs);
+  if (!paired(out))
+    split_pairs(out, in);
+  else if (!paired(in))
+    merge_pairs(out, in, plain, plain);
+  else if (in.every[2] == 1 && in.first[2] % 2 == 0)
+    copy_pairs(out, in);
+  else
+    merge_pairs(out, in, out_of_pair(0), out_of_pair(1));
 }
 
-template <class T> void copy_typed(view const& out, view const& in) {
-  paired(out) || paired(in) ? copy_pairs<T>(out, in) : copy_elements<T>(out, in);
+void copy_16(view const& out, view const& in) {
+  auto const whole_pixels = [](view const& v) {
+    return v.every[3] == 1 && (paired(v) || v.order.step[3] == 1);
+  };
+  view const& pairs = paired(out) ? out : in;
+  if (!paired(pairs) || pairs.every[2] != 1 || !whole_pixels(out) || !whole_pixels(in))
+    return copy_elements<uint16_t>(out, in);
+
+  // A column at either end may lack its partner.
+  uint32_t const width = out.size[2], begin = pairs.first[2] % 2, end = begin + (width - begin) / 2 * 2;
+  if (begin > 0) copy_elements<uint16_t>(range(out, 2, 0, 1), range(in, 2, 0, 1));
+  if (end < width) copy_elements<uint16_t>(range(out, 2, end, 1), range(in, 2, end, 1));
+  copy_whole_pairs(range(out, 2, begin, end - begin), range(in, 2, begin, end - begin));
 }
 
 }  // namespace
 
 void copy(view out, view in) {
-  if (empty(in)) return;
-  join_rows(out, in);
-  in = repeated(in, out.size);
+  if (empty(out) || empty(in)) return;
+  auto const copy_block = [](void* to, void const* from) {
+    copy_fixed<crouton_bytes>(static_cast<char*>(to), static_cast<char const*>(from));
+  };
+  if (each_whole_block(copy_block, out, in)) return;
+  if (!join_rows(out, in)) in = repeated(in, out.size);
   if (out.order.bytes == 1)
-    copy_typed<uint8_t>(out, in);
+    copy_elements<uint8_t>(out, in);
   else if (out.order.bytes == 2)
-    copy_typed<uint16_t>(out, in);
+    copy_16(out, in);
   else
-    copy_typed<uint32_t>(out, in);
+    copy_elements<uint32_t>(out, in);
 }
 
 }  // namespace kernels

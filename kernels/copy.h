@@ -28,7 +28,7 @@ inline void copy_window(view out, view in, std::array<int64_t, 4> start, void co
     uint32_t const to = std::clamp<int64_t>(in.size[i] - start[i], from, out.size[i]);
     copy(range(out, i, 0, from), outside);
     copy(range(out, i, to, out.size[i] - to), outside);
-    out = range(out, i, from, to - from);
+    out = range(out, i, from, to - from);  // what is left lies inside along this axis
     in = range(in, i, uint32_t(from + start[i]), to - from);
   }
   copy(out, in);

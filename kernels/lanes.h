@@ -24,11 +24,13 @@ inline uint32_t to_uint(float x) {
   return x != x || x >= 0x1p32f ? ~0u : x <= 0 ? 0 : uint32_t(std::nearbyint(x));
 }
 
+// The nearest value that a T holds.
 template <class T, class I> T saturate(I x) {
   using limits = std::numeric_limits<T>;
   return T(std::clamp<I>(x, limits::min(), limits::max()));
 }
 
+// x / 2^s to the nearest integer, ties up.
 template <class I> I round_shift(I x, int s) { return s > 0 ? (x + (I(1) << (s - 1))) >> s : x; }
 
 // The codes of a quantized tensor: real = scale * (code - offset).
@@ -56,8 +58,9 @@ struct fixed {
   int mantissa, exponent;
 };
 inline fixed fixed_of(float x) {
-  uint32_t const bits = std::bit_cast<uint32_t>(x) + 0x100;
-  return {int((bits >> 9 & 0x3FFF) | 0x4000), int(bits >> 23 & 255) - 126};
+  constexpr uint32_t dropped = 23 - 14, leading_one = 1 << 14;  // of the fraction of a float, 14 bits stay
+  uint32_t const bits = std::bit_cast<uint32_t>(x) + (1 << (dropped - 1));  // rounds, also into the exponent
+  return {int(bits >> dropped & (leading_one - 1)) | int(leading_one), int(bits >> 23 & 255) - 126};
 }
 
 // How the vector unit scales a sum: up by `left`, times the mantissa, down by `right`. A small factor gains
@@ -78,36 +81,38 @@ struct scaling {
 };
 
 // out[i] = f(in[i]...) for n elements. `out` may be one of the inputs, but must not overlap them otherwise.
-template <class F, class Out, class... In> void run(F const f, size_t n, Out* out, In const*... in) {
-  size_t i = 0;
-  if constexpr (requires(u8x64 v) { f.wide((void(in), v)...); }) {
-    auto const load = [](auto const* p) {
-      u8x64 v;
-      return std::memcpy(&v, p, 64), v;
-    };
+template <class F, class Out, class... In> void run(F const& f, size_t n, Out* out, In const*... in) {
+  std::decay_t<F> const lane = f;  // no store can change a copy, so its parameters stay in registers
+  if constexpr (requires { f.wide(load<u8x64>(in)...); }) {
+    size_t const whole = n - n % sizeof(u8x64);
 #pragma GCC unroll 4
-    for (; i + 64 <= n; i += 64) {
-      u8x64 const v = f.wide(load(in + i)...);
-      std::memcpy(out + i, &v, 64);
-    }
-  }
+    for (size_t i = 0; i < whole; i += sizeof(u8x64)) store(out + i, lane.wide(load<u8x64>(in + i)...));
+    for (size_t i = whole; i < n; ++i) out[i] = f(in[i]...);
+  } else {
 #pragma GCC ivdep
-  for (size_t j = i; j < n; ++j) out[j] = f(in[j]...);
+    for (size_t i = 0; i < n; ++i) out[i] = lane(in[i]...);
+  }
 }
 
-// Any function of one byte, as a table.
-struct tabulated {
-  union {
-    uint8_t at[256];
-    u8x64 part[4];
-  };
+// Any function of one byte, as a table. It fills four registers, and a shuffle picks from two of them by the
+// low 7 bits of a code.
+class tabulated {
+ public:
   explicit tabulated(auto f) {
-    for (int code = 0; code < 256; ++code) at[code] = f(uint8_t(code));
+    uint8_t entries[256];
+    for (int code = 0; code < 256; ++code) entries[code] = f(uint8_t(code));
+    std::memcpy(quarters_, entries, sizeof quarters_);
   }
-  uint8_t operator()(uint8_t code) const { return at[code]; }
-  u8x64 wide(u8x64 code) const {
-    return code < 128 ? __builtin_shuffle(part[0], part[1], code) : __builtin_shuffle(part[2], part[3], code);
+
+  uint8_t operator()(uint8_t code) const { return reinterpret_cast<uint8_t const*>(quarters_)[code]; }
+  u8x64 wide(u8x64 codes) const {
+    u8x64 const low = __builtin_shuffle(quarters_[0], quarters_[1], codes);
+    u8x64 const high = __builtin_shuffle(quarters_[2], quarters_[3], codes);
+    return codes < 128 ? low : high;
   }
+
+ private:
+  u8x64 quarters_[4];
 };
 
 }  // namespace kernels

@@ -34,8 +34,11 @@ TEST(Blocks, PlaceElementsAsTheMatrixUnitDoes) {
 template <class T> void check_copy() {
   coords size, start, every, whole, from;
   for (int i = 0; i < 4; ++i) {
-    size[i] = 1 + up_to(i == 0 ? 1 : i == 3 ? 70 : 12), start[i] = up_to(3), every[i] = 1 + up_to(1);
-    whole[i] = start[i] + size[i] * every[i], from[i] = up_to(4) ? size[i] : 1;
+    size[i] = 1 + up_to(i == 0 ? 1 : i == 3 ? 70 : 12);
+    start[i] = up_to(3);
+    every[i] = 1 + up_to(1);
+    whole[i] = start[i] + size[i] * every[i];
+    from[i] = up_to(4) ? size[i] : 1;
   }
   auto const out = any_image(sizeof(T), whole), in = any_image(sizeof(T), from);
   view const to = part(out->elements, start, size, every), source = in->elements;
@@ -59,8 +62,69 @@ template <class T> void check_copy() {
 }
 
 TEST(Copy, MovesBetweenAnyLayouts) {
-  for (int i = 0; i < rounds && !HasFatalFailure(); ++i)
-    check_copy<uint8_t>(), check_copy<uint16_t>(), check_copy<uint32_t>();
+  for (int i = 0; i < rounds && !HasFatalFailure(); ++i) {
+    check_copy<uint8_t>();
+    check_copy<uint16_t>();
+    check_copy<uint32_t>();
+  }
+}
+
+// Every length of a run has its own instructions, and none may reach beyond its end.
+template <class T> void check_every_depth(layout const& order) {
+  for (uint32_t depth = 1; depth <= 70; ++depth) {
+    coords const size = {1, 3, 8 + depth % 3, depth};
+    image flat(nullptr, sizeof(T), size), aligned(&order, sizeof(T), size);
+    image shifted(&order, sizeof(T), size, {0, 1, depth % 4, depth % 5});
+    for (image* const out : {&flat, &aligned, &shifted})
+      for (image const* const in : {&flat, &aligned, &shifted}) {
+        view const to = out->elements, from = in->elements;
+        auto const copy_all = [&] { copy(to, from); };
+        if (in != out) expect_same<T>(*out, to, copy_all, [&](coords c) { return *from.at<T>(c); });
+        std::ranges::generate(out->storage, std::ref(random_number));
+      }
+  }
+}
+
+TEST(Copy, MovesPixelsOfEveryDepth) {
+  check_every_depth<uint8_t>(tall_8);
+  check_every_depth<uint8_t>(wide_8);
+  check_every_depth<uint16_t>(tall_16);
+  check_every_depth<uint32_t>(tall_32);
+}
+
+TEST(Copy, ReadsBackwardsAndAtADistance) {
+  for (int i = 0; i < rounds && !HasFatalFailure(); ++i) {
+    coords const size = {1, 1 + up_to(9), 1 + up_to(9), 1 + up_to(40)};
+    coords whole, start, every;
+    for (int axis = 0; axis < 4; ++axis) {
+      uint32_t const distance = 1 + up_to(1) * up_to(2);
+      bool const backwards = up_to(2) == 0;
+      whole[axis] = size[axis] * distance;
+      start[axis] = backwards ? whole[axis] - 1 : 0;
+      every[axis] = backwards ? -distance : distance;
+    }
+    auto const out = any_image(2, size), in = any_image(2, whole);
+    auto const plain = [&](coords c) {
+      for (int axis = 0; axis < 4; ++axis) c[axis] = start[axis] + c[axis] * every[axis];
+      return *in->elements.at<uint16_t>(c);
+    };
+    auto const fast = [&] { copy(out->elements, part(in->elements, start, size, every)); };
+    expect_same<uint16_t>(*out, out->elements, fast, plain);
+  }
+}
+
+// Parts that fill their blocks go block by block, though their tables differ.
+TEST(CopyAndEach, TakeWholeBlocksOutOfLargerTensors) {
+  coords const size = {2, 16, 8, 64};
+  image const in(&tall_8, 1, {3, 24, 24, 96});
+  image out(&tall_8, 1, {2, 16, 16, 64}, {1, 8, 0, 32});
+  view const to = part(out.elements, {0, 0, 8, 0}, size), from = part(in.elements, {1, 8, 16, 32}, size);
+  auto const code = [&](coords c) { return *from.at<uint8_t>(c); };
+  expect_same<uint8_t>(
+      out, to, [&] { copy(to, from); }, code);
+  tabulated const third([](uint8_t x) { return x / 3; });
+  expect_same<uint8_t>(
+      out, to, [&] { each(to, third, from); }, [&](coords c) { return code(c) / 3; });
 }
 
 TEST(Each, AppliesALaneWithBroadcasting) {
@@ -72,13 +136,29 @@ TEST(Each, AppliesALaneWithBroadcasting) {
   for (int i = 0; i < rounds && !HasFatalFailure(); ++i) {
     coords const size = {1 + up_to(1), 1 + up_to(12), 1 + up_to(12), 1 + up_to(i % 32 ? 70 : 5000)};
     coords size_a = size, size_b = size;
-    for (int j = 0; j < 4; ++j) size_a[j] = up_to(2) ? size[j] : 1, size_b[j] = up_to(2) ? size[j] : 1;
+    for (int j = 0; j < 4; ++j) {
+      if (up_to(2) == 0) size_a[j] = 1;
+      if (up_to(2) == 0) size_b[j] = 1;
+    }
     auto const out = any_image(2, size), a = any_image(1, size_a), b = any_image(2, size_b);
     auto const channel = any_image(4, {1, 1, 1, size[3]});
     view const o = out->elements, x = a->elements, y = b->elements, z = channel->elements;
     expect_same<uint16_t>(
         *out, o, [&] { each(o, f, x, y, z); },
         [&](coords c) { return f(at(uint8_t(), x, c), at(uint16_t(), y, c), at(int32_t(), z, c)); });
+  }
+}
+
+// Without values by channel, bricks come in another order. The output is one of the inputs.
+TEST(Each, WorksInPlace) {
+  auto const f = [](uint8_t a, uint8_t b) -> uint8_t { return a - 3 * b; };
+  for (int i = 0; i < rounds && !HasFatalFailure(); ++i) {
+    coords const size = {1 + up_to(1), 2 + up_to(12), 1 + up_to(12), 1 + up_to(70)};
+    auto const out = any_image(1, size), in = any_image(1, size);
+    view const o = out->elements, x = in->elements;
+    auto const plain = [&](coords c) { return f(*o.at<uint8_t>(c), *x.at<uint8_t>(c)); };
+    expect_same<uint8_t>(
+        *out, o, [&] { each(o, f, o, x); }, plain);
   }
 }
 
@@ -97,15 +177,20 @@ template <layout const& L, class T> void check_pool() {
         for (uint32_t h = 0; h < k.height; ++h)
           for (uint32_t w = 0; w < k.width; ++w) {
             uint32_t const y = c[1] * k.stride_h + k.top + h, x = c[2] * k.stride_w + k.left + w;
-            if (y < size[1] && x < size[2]) most = std::max(most, *i.at<T>({c[0], y, x, c[3]})), ++n;
+            if (y >= size[1] || x >= size[2]) continue;
+            most = std::max(most, *i.at<T>({c[0], y, x, c[3]}));
+            ++n;
           }
         return T(most + n);
       });
 }
 
 TEST(Pixels, PoolCombinesWhatLiesInsideTheImage) {
-  for (int i = 0; i < rounds && !HasFatalFailure(); ++i)
-    check_pool<tall_8, uint8_t>(), check_pool<wide_8, uint8_t>(), check_pool<tall_16, uint16_t>();
+  for (int i = 0; i < rounds && !HasFatalFailure(); ++i) {
+    check_pool<tall_8, uint8_t>();
+    check_pool<wide_8, uint8_t>();
+    check_pool<tall_16, uint16_t>();
+  }
 }
 
 TEST(Lanes, RoundAndSaturateAsTheVectorUnit) {
@@ -132,9 +217,18 @@ TEST(Dot, SumsProductsOfNeighbours) {
   i8x64 w;
   i16x32 x, y;
   i32x16 sum4 = {}, sum2 = {};
-  for (int i = 0; i < 64; ++i) a[i] = random_number(), w[i] = random_number(), sum4[i / 4] += a[i] * w[i];
-  for (int i = 0; i < 32; ++i) x[i] = random_number(), y[i] = up_to(999), sum2[i / 2] += x[i] * y[i];
-  sum4 -= dot4(i32x16{}, a, w), sum2 -= dot2(i32x16{}, x, y);
+  for (int i = 0; i < 64; ++i) {
+    a[i] = random_number();
+    w[i] = random_number();
+    sum4[i / 4] += a[i] * w[i];
+  }
+  for (int i = 0; i < 32; ++i) {
+    x[i] = random_number();
+    y[i] = up_to(999);
+    sum2[i / 2] += x[i] * y[i];
+  }
+  sum4 -= dot4(i32x16{}, a, w);
+  sum2 -= dot2(i32x16{}, x, y);
   for (int i = 0; i < 16; ++i) {
     EXPECT_EQ(sum4[i], 0);
     EXPECT_EQ(sum2[i], 0);
