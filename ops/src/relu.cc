@@ -8,43 +8,62 @@ using cls::QuantUint8;
 
 namespace {
 
+// The clamp of real numbers. A NaN becomes the lower limit, and -0 lies below +0.
 struct Limits {
   float low, high;
-  Limits(Tensor const& min, Tensor const& max) : low(value(min)), high(value(max)) {}
-  float operator()(float x) const {  // a NaN becomes the lower one
-    float const above = x > low ? x : low;
-    return above < high ? above : high;
+
+  float operator()(float x) const {
+    float const raised = is_below(low, x) ? x : low;
+    return is_below(raised, high) ? raised : high;
+  }
+  // Of equal numbers only the zeros differ in their bits, and those of -0 are the smaller integer.
+  static bool is_below(float a, float b) {
+    return a == b ? std::bit_cast<int32_t>(a) < std::bit_cast<int32_t>(b) : a < b;
   }
 };
+
+// Between tensors of one encoding nothing is converted: codes are clamped to the codes of the limits.
+int clamp_codes(LayoutTensor& out, Limits const& limits, LayoutTensor const& in) {
+  auto const code_of = [&](float limit) {
+    float const code = limit / out.interface_scale() + float(out.interface_offset());
+    return kernels::saturate<uint8_t>(kernels::to_int(code));
+  };
+  uint8_t const low = limits.low > -INFINITY ? code_of(limits.low) : 0;
+  uint8_t const high = limits.high < INFINITY ? code_of(limits.high) : UINT8_MAX;
+  auto const clamp = [=](uint8_t code) -> uint8_t { return std::min(std::max(code, low), high); };
+  return assign_each(out, clamp, in);
+}
+
+// Else each element is a real number on its way.
+template <class F> int clamp_numbers(Tensor& out, F clamp, Tensor const& in) {
+  return covers(out, in) ? pointwise(part(out, {}, view_of(in).size), clamp, in) : 255;
+}
 
 }  // namespace
 
 template <class T> int relu_impl(T& out, T const& in) {
-  return pointwise(
-      out, [](float x) { return x > 0 ? x : 0.0f; }, in);
+  auto const rectify = [](float x) { return x > 0 ? x : 0.0f; };
+  return clamp_numbers(out, rectify, in);
 }
 
-template <class T, class L> int relu_minmax_impl(T& out, T const& in, L const& min, L const& max) {
-  Limits const limits(min, max);
-  if (!(limits.high > limits.low)) {
+template <class T, class Limit>
+int relu_minmax_impl(T& out, T const& in, Limit const& min, Limit const& max) {
+  Limits const limits = {value(min), value(max)};
+  if (!(limits.high > limits.low)) {  // a NaN, too
     log_line("tarsine/ops/src/relu:64:reluXY limit %f not > %f\n", limits.high, limits.low);
     return -1;
   }
-  Interface const& codes = *out.interface();
-  if (codes.element_size() != 1 || !codes.compare_equal(*in.interface())) return pointwise(out, limits, in);
-  // Of one encoding: codes are clamped to the codes of the limits.
-  auto const code = [&](float limit, float otherwise) -> uint8_t {
-    float const q = std::isfinite(limit) ? limit / codes.get_scale() + float(codes.get_offset()) : otherwise;
-    return kernels::saturate<uint8_t>(kernels::to_int(q));
-  };
-  uint8_t const low = code(limits.low, 0), high = code(limits.high, 255);
-  auto const clamp = [=](uint8_t q) -> uint8_t { return std::min(std::max(q, low), high); };
-  return each(view_of(out), clamp, view_of(in)), 0;
+  if constexpr (pelk::tensor_kind<T>.dtype == DType::QUint8)
+    if (out.interface()->compare_equal(*in.interface())) return clamp_codes(out, limits, in);
+  return clamp_numbers(out, limits, in);
 }
 
+// The limits are not checked: one that is a NaN does not limit, and of crossed ones the lower holds.
 int relu_tablegen_impl(QuantUint8& out, Tensor const& stepsize, Tensor const& zero_offset, Tensor const& min,
                        Tensor const& max) {
-  return make_lut_from_function(out, stepsize, zero_offset, Limits(min, max));
+  float const low = value(min), high = value(max);
+  auto const clamp = [=](float x) { return std::fmax(low, std::fmin(x, high)); };
+  return make_lut_from_function(out, stepsize, zero_offset, clamp);
 }
 
 void relu_ops() {
@@ -61,29 +80,32 @@ void relu_ops() {
 namespace rules {
 
 void relu_rules() {
-  Tree const clamp = Op("ReluMinMax", "X", "Min", "Max");
-  for (std::string const name : {"Relu", "Relu1", "Relu6"})
-    rule(1000, Op("TKA_" + name, "In"), ALWAYS, Op(name, "In"));
+  Tree const relu = Op("Relu", "X"), clamp = Op("ReluMinMax", "X", "Min", "Max");
+  rule(1000, Op("TKA_Relu", "X"), ALWAYS, relu);
+  rule(1000, Op("TKA_Relu1", "X"), ALWAYS, Op("Relu1", "X"));
+  rule(1000, Op("TKA_Relu6", "X"), ALWAYS, Op("Relu6", "X"));
   rule(1000, Op("TKA_ReluMinMax", "X", "Min", "Max"), ALWAYS, clamp);
 
   auto const clamped = [](Real min, Real max) {
     return Op("ReluMinMax", "X", gen_ConstScalar_f32(min), gen_ConstScalar_f32(max));
   };
-  rule(2000, Op("Relu", "X"), has_codes("X"), clamped(0.0f, INFINITY));
+  rule(2000, relu, has_codes("X"), clamped(0.0f, INFINITY));
   rule(2000, Op("Relu6", "X"), ALWAYS, clamped(0.0f, 6.0f));
   rule(2000, Op("Relu1", "X"), ALWAYS, clamped(-1.0f, 1.0f));
   rule(2000, Op("ReluX", "X", "Max"), ALWAYS, clamped(0.0f, CONST_FLOAT("Max", 0)));
 
+  // Of bytes, a clamp that no code reaches is left out, and one that changes the encoding is a table.
   Cond const bytes = DTYPE("X") == QUint8 && DTYPE("*") == QUint8;
-  Cond const all_inside = codes_within("X", CONST_FLOAT("Min", 0), CONST_FLOAT("Max", 0));
+  auto const number = [](float code) { return STEPSIZE("X") * (code - FLOAT(ZERO_OFFSET("X"))); };
+  Cond const all_inside = number(0) >= CONST_FLOAT("Min", 0) && number(255) <= CONST_FLOAT("Max", 0);
   rule(2000, clamp, bytes && SAME_ENCODING("X", "*") && all_inside, "X");
   rule(2001, clamp, bytes && !SAME_ENCODING("X", "*"), table_lookup("X", "Relu_TableGen", "Min", "Max"));
 
   split(2002, clamp, 0, 1, {"X"});
   split(2003, clamp, 3, 256, {"X"});
-  split(2003, Op("Relu", "X"), 3, 256, {"X"});
+  split(2003, relu, 3, 256, {"X"});
   split(2004, clamp, 1, TILE_HEIGHT, {"X"});
-  split(2004, Op("Relu", "X"), 1, TILE_HEIGHT, {"X"});
+  split(2004, relu, 1, TILE_HEIGHT, {"X"});
 
   pull_in(4010, {clamp, {"X"}, "ReluMinMax"});
   push_out(4010, {clamp, {"X"}, "ReluMinMax"});

@@ -7,12 +7,15 @@ using cls::QuantUint8;
 
 static float recip_or_255(float x) { return x == 0 ? 255 : 1 / x; }
 
-static float gelu_tanh_approx(float x) {
-  double const xd = x, inner = (0.044715 * xd * xd + 1) * (0.7978845608 * xd);
-  return float((std::tanh(inner) + 1) * (0.5 * xd));
+static float gelu_tanh_approx(float number) {
+  constexpr double cubic = 0.044715, sqrt_2_over_pi = 0.7978845608;  // tables depend on just these digits
+  double const x = number;
+  return float((std::tanh((cubic * x * x + 1) * (sqrt_2_over_pi * x)) + 1) * (0.5 * x));
 }
 
 static float hardswish_value(float x) { return std::fmin(std::fmax(x + 3, 0.0f), 6.0f) * x / 6; }
+
+static float leaky_relu_value(float x, float alpha) { return x >= 0 ? x : x * alpha; }
 
 int floor_tablegen_impl(QuantUint8& out, Tensor const& stepsize, Tensor const& zero_offset) {
   return make_lut_from_function(out, stepsize, zero_offset, floorf);
@@ -34,8 +37,8 @@ int hardswish_tablegen_impl(QuantUint8& out, Tensor const& stepsize, Tensor cons
 }
 int leaky_relu_tablegen_impl(QuantUint8& out, Tensor const& stepsize, Tensor const& zero_offset,
                              Tensor const& alpha) {
-  float const slope = value(alpha);
-  return make_lut_from_function(out, stepsize, zero_offset, [=](float x) { return x >= 0 ? x : x * slope; });
+  auto const leaky_relu = [slope = value(alpha)](float x) { return leaky_relu_value(x, slope); };
+  return make_lut_from_function(out, stepsize, zero_offset, leaky_relu);
 }
 
 void table_activation_ops() {
@@ -54,16 +57,15 @@ void table_activation_rules() {
   rule(1000, Op("TKA_ElementWiseFloor", "In"), ALWAYS, Op("Floor", "In"));
   rule(1000, Op("TKA_Gelu", "In"), ALWAYS, Op("gelu", "In"));
   rule(1000, Op("TKA_HardSwish", "In"), ALWAYS, Op("HardSwish", "In"));
-  struct {
-    char const *op, *generator;
-  } const tables[] = {{"Floor", "Floor_TableGen"},
-                      {"Ceiling", "Ceil_TableGen"},
-                      {"Reciprocal", "Recip_TableGen"},
-                      {"gelu", "gelu_TableGen"},
-                      {"HardSwish", "HardSwish_TableGen"}};
-  for (auto const& [name, generator] : tables)
-    rule(2000, Op(name, "X"), DTYPE("X") == QUint8 && DTYPE("*") == QUint8, table_lookup("X", generator));
 
+  Cond const bytes = DTYPE("X") == QUint8 && DTYPE("*") == QUint8;
+  rule(2000, Op("Floor", "X"), bytes, table_lookup("X", "Floor_TableGen"));
+  rule(2000, Op("Ceiling", "X"), bytes, table_lookup("X", "Ceil_TableGen"));
+  rule(2000, Op("Reciprocal", "X"), bytes, table_lookup("X", "Recip_TableGen"));
+  rule(2000, Op("gelu", "X"), bytes, table_lookup("X", "gelu_TableGen"));
+  rule(2000, Op("HardSwish", "X"), bytes, table_lookup("X", "HardSwish_TableGen"));
+
+  // A table knows one slope. The last rule is tried first, and takes whatever has more.
   Tree const leaky = Op("LeakyRelu", "X", "Alpha");
   Cond const one_slope =
       DIM("Alpha", 0) == 1 && DIM("Alpha", 1) == 1 && DIM("Alpha", 2) == 1 && DIM("Alpha", 3) == 1;

@@ -50,6 +50,13 @@ template <class F> std::string printed_by(F f) {
   return testing::internal::GetCapturedStdout();
 }
 
+// How often a text names something.
+inline size_t occurrences(std::string_view text, std::string_view name) {
+  size_t n = 0;
+  for (size_t at = text.find(name); at != text.npos; at = text.find(name, at + 1)) ++n;
+  return n;
+}
+
 class Rewriting {
  public:
   explicit Rewriting(std::vector<void (*)()> const& tables = {}) : passes(tables) {}
