@@ -1,6 +1,13 @@
 // Ops: the nodes of a prepared graph.
+//
+// While a graph is prepared, a factory makes an op on the heap, with outputs that have no storage yet. The op
+// that is chosen is prepared, allocated once more when addresses are known, and compiled to a step of the run
+// list. An op that is read from a stored graph lives in the graph's crate and comes with its storage.
 #pragma once
+#include <algorithm>
+#include <array>
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "include/run_list.h"
@@ -17,14 +24,14 @@ namespace pelk {
 
 // What is known of an implementation, besides how to make it.
 enum OpFlags : uint64_t {
-  no_fold = 0x2,  // never run while the graph is prepared
-  uses_zel = 0x4,
-  uses_kro = 0x8,
-  uses_dma = 0x10,
-  for_zel = 0x20,
-  for_dma = 0x40,
-  move_early = 0x80,
-  move_late = 0x100,
+  no_fold = 0x2,      // never run while the graph is prepared
+  uses_zel = 0x4,     // runs on a vector thread
+  uses_kro = 0x8,     // needs the matrix unit
+  uses_dma = 0x10,    // starts transfers, which go on when it has returned
+  for_zel = 0x20,     // starts an op on a vector thread, or waits for one
+  for_dma = 0x40,     // the same for transfers
+  move_early = 0x80,  // is best run as early as can be
+  move_late = 0x100,  // or as late
   null_exec = 0x200,  // does nothing when the graph runs
   is_spill = 0x400,
   is_fill = 0x800
@@ -36,8 +43,9 @@ class OpIoPtrs;
 class Executable {
  public:
   virtual ~Executable() = default;
+  // Does the work. Must not throw.
   virtual GraphStatus execute() const = 0;
-  // The step of the run list. The default calls execute().
+  // The step of the run list, valid as long as this object. The default calls execute().
   virtual RunItem compile() const {
     return {[](void const* self, Graph*) { return static_cast<Executable const*>(self)->execute(); }, this};
   }
@@ -52,6 +60,7 @@ struct IoCounts {
 
 class Op : public pelk::Executable {
  public:
+  // The graph keeps the id, and must outlive the op.
   Op(Graph&, uint64_t id);
   Op(Graph&, pelk::Deserializer&);  // reads the id
   Op(Op const&) = delete;
@@ -62,15 +71,21 @@ class Op : public pelk::Executable {
   // Connects the op and gives its outputs their storage. `to_keep` is false for an op that is made only to be
   // run once, while the graph is prepared; 5 when that cannot be.
   virtual GraphStatus prepare(pelk::OpIoPtrs const&, bool to_keep) = 0;
+  // Gives the outputs storage where they have none; once addresses are known, puts those in place of ids.
   virtual GraphStatus allocate() = 0;
+  // Lets the op read another tensor, of the same class. False where it takes none.
   virtual bool set_input(uint32_t, Tensor const*) { return false; }
+  // False for the ops that the graph adds itself: they stand for no node.
   virtual bool is_valid() const = 0;
+  // Whether the outputs are there from the start, so that the op is never run.
   virtual bool is_const() const { return false; }
   virtual pelk::IoCounts num_inputs_outputs() const = 0;
+  // An operand; the index must be below their number.
   virtual Tensor const* get_input_output(uint32_t index, bool input) const = 0;
-  // Exchanges an output with `t`, unless both hold something.
+  // Exchanges an output with `t`. False, and nothing changes, where both hold a tensor or there is no such
+  // output.
   virtual bool swap_output(uint32_t, TensorPtr&) { return false; }
-  virtual uint64_t get_flag_word() const { return 0; }
+  virtual uint64_t get_flag_word() const { return 0; }  // pelk::OpFlags
   // What the operands must be; null for ops that no unit registers.
   virtual pelk::Signature const* signature() const { return nullptr; }
   // Whether they are so. Whoever reads an op from outside asks, once all references are resolved.
@@ -78,24 +93,33 @@ class Op : public pelk::Executable {
 
   // Stored graphs name the op's type so.
   virtual char const* true_name() const { return typeid(*this).name(); }
+  // Writes the op's record, with those of its outputs. Persisted, don't change.
   virtual void serialize(pelk::Serializer&) const = 0;
   void serialize_common(pelk::Serializer&) const;  // every record begins with the type and the id
 
   // The blocks of the inputs, or of the outputs.
   virtual void enumerate_blocks(pelk::MemBlockEnumerator&, bool inputs) const;
+  // The same, and any further storage that the op has.
   virtual void enumerate_all_blocks(pelk::MemBlockEnumerator& e, bool inputs) const {
     enumerate_blocks(e, inputs);
   }
+  // The same as a set: those of one memory class, or all where that is negative.
   pelk::BlockSet input_output_blocks(bool inputs, int memory_class) const;
 
   // The type under which the op is registered.
   virtual std::type_info const& get_type_extended() const { return typeid(*this); }
+  // As registered for that type; pelk::DEFAULT where it is not.
   float cost() const;
 
+  // Without storage, the outputs of a clone refer to the blocks of the original's. That is the automatic
+  // choice for an op that does nothing when the graph runs.
   enum op_clonemode { automatic, with_storage, without_storage };
-  // The same op under another id, empty on failure. Without storage, its outputs refer to the same blocks.
-  OpPtr clone(uint64_t new_id, op_clonemode = automatic) const;
+  // The same op under another id, or one of another registered type with such operands; prepared, but in no
+  // list of the graph. Empty on failure, and for ops from packages.
+  OpPtr clone(uint64_t new_id, op_clonemode = automatic, std::type_info const* type = nullptr) const;
+  // Takes an output away; empty where the op gives none.
   TensorPtr steal_output(uint32_t);
+  // Fills an output that is empty. On failure the caller keeps the tensor.
   bool install_output(uint32_t, TensorPtr&&);
 
  protected:
@@ -118,11 +142,27 @@ class MemBlockEnumToSet : public MemBlockEnumerator {
   int class_;
 };
 
+// Hands the blocks of each tensor to a function: f(tensor, memory class, span of blocks).
+template <class F> class MemBlockEnumWrapper final : public MemBlockEnumerator {
+ public:
+  explicit MemBlockEnumWrapper(F f) : f_(std::move(f)) {}
+  void supply_blocks_func(Tensor const* t, MemoryClass c, void* const* blocks, uint32_t n) override {
+    f_(t, c, std::span(blocks, n));
+  }
+
+ private:
+  F f_;
+};
+
 // What an op is made from: the tensors it reads and what its outputs shall be, or another op to copy.
 class OpIoPtrs {
  public:
+  // The outputs of a clone: copies that are still to be allocated, copies that refer to the same blocks, or
+  // the source's own, which it loses.
   enum clonemode { fresh_storage, same_storage, stolen };
+  // For the op of a node. Those of the nodes that it reads must be in the graph's op_map; see `status`.
   OpIoPtrs(Graph&, OpDef const&);
+  // For a clone.
   OpIoPtrs(Graph&, Op const& source, uint64_t id, clonemode);
   // For tests and for ops that are made by hand.
   OpIoPtrs(Graph& g, uint64_t i, std::vector<Tensor const*> in, std::vector<OutputDef const*> out)
@@ -138,35 +178,39 @@ class OpIoPtrs {
   std::vector<OutputDef const*> outputs;  // none when cloning
   size_t n_outputs = 0;
 
+  // As `mode` says.
   TensorPtr get_output_for_cloned_op(uint32_t index) const;
 };
 
 // ---- The operands of an implementation
 
+// What a parameter stands for: one operand, all further ones, or the graph.
 enum class Role : uint8_t { out, in, more_out, more_in, graph };
 struct Slot {
   Role role;
-  TensorKind const* kind;
+  TensorKind const* kind;  // null for the graph
 };
 
 struct Signature {
   std::span<Slot const> slots;  // in the order of the parameters
-  constexpr uint32_t count(Role role, size_t before = -1) const {
-    uint32_t n = 0;
-    for (size_t i = 0; i < std::min(before, slots.size()); ++i) n += slots[i].role == role;
-    return n;
-  }
-  // The operand that a parameter stands for, or the first of them.
+
+  constexpr uint32_t count(Role role) const { return std::ranges::count(slots, role, &Slot::role); }
+  // The index of the operand that a parameter stands for, or of the first of them.
   constexpr uint32_t first(size_t slot) const {
-    Role const r = slots[slot].role;
-    return r == Role::more_out ? count(Role::out) : r == Role::more_in ? count(Role::in) : count(r, slot);
+    Role const role = slots[slot].role;
+    if (role == Role::more_out) return count(Role::out);
+    if (role == Role::more_in) return count(Role::in);
+    return Signature{slots.first(slot)}.count(role);
   }
-  // Whether every operand is of its parameter's class, and none is left over.
+  // Whether an op may have so many operands.
+  bool takes(IoCounts) const;
+  // The class of an operand, of a number that it takes.
+  TensorKind const* kind(uint32_t index, bool input) const;
+  // Whether every operand is of its parameter's class, and none is missing or left over.
   bool accepts(OpIoPtrs const&) const;
   bool accepts(Op const&) const;
-  bool takes(IoCounts) const;                            // so many operands
-  TensorKind const* kind(uint32_t i, bool input) const;  // of one that it takes
-  bool makes_tcm() const;  // an output in fast memory: such an op is never run while the graph is prepared
+  // Whether an output lies in fast memory: such an op is never run while the graph is prepared.
+  bool makes_tcm() const;
 };
 
 // ---- Ops with tensors
@@ -183,7 +227,7 @@ class TypicalOpUtil : public Op {
   virtual GraphStatus place() { return 0; }
 
   GraphStatus prepare(OpIoPtrs const&, bool to_keep) override;
-  GraphStatus allocate() override;
+  GraphStatus allocate() override { return allocate_generic(); }
   bool set_input(uint32_t, Tensor const*) override;  // throws std::out_of_range
   bool is_valid() const override { return true; }
   IoCounts num_inputs_outputs() const override {
@@ -207,10 +251,14 @@ class TypicalOpUtil : public Op {
   std::span<TensorPtr> outputs_;
 };
 
+// A fixed number of operands.
 template <uint32_t NOut, uint32_t NIn> class TypicalOpIoBase : public TypicalOpUtil {
  protected:
   using TypicalOpUtil::TypicalOpUtil;
-  void make_room(IoCounts) override { inputs_ = in_, outputs_ = out_; }
+  void make_room(IoCounts) override {
+    inputs_ = in_;
+    outputs_ = out_;
+  }
 
  private:
   std::array<Tensor const*, NIn> in_{};
@@ -222,8 +270,10 @@ class VariadicOpBase : public TypicalOpUtil {
  protected:
   using TypicalOpUtil::TypicalOpUtil;
   void make_room(IoCounts n) override {
-    in_.resize(n.inputs), out_.resize(n.outputs);
-    inputs_ = in_, outputs_ = out_;
+    in_.resize(n.inputs);
+    out_.resize(n.outputs);
+    inputs_ = in_;
+    outputs_ = out_;
   }
 
  private:
@@ -261,6 +311,7 @@ class WrapperOp : public Op {
   TensorPtr const tensor_;
 };
 
+// The op of a constant.
 class ConstWrapperOp final : public WrapperOp {
  public:
   ConstWrapperOp(Graph&, uint64_t id, Tensor const& constant);              // shares its storage
@@ -270,7 +321,7 @@ class ConstWrapperOp final : public WrapperOp {
   char const* true_name() const override { return "Const"; }
 };
 
-// For 1 to 4 extents; throws std::runtime_error("Bad ShapeWrapper") for anything else.
+// The op of a shape of 1 to 4 extents; throws std::runtime_error("Bad ShapeWrapper") for anything else.
 class ShapeWrapperOp final : public WrapperOp {
  public:
   ShapeWrapperOp(Graph&, uint64_t id, OutputDef const&);
@@ -283,7 +334,7 @@ class MetaOpBase : public Op {
  public:
   using Op::Op;
   GraphStatus prepare(OpIoPtrs const&, bool) override { return 0; }
-  GraphStatus allocate() override;
+  GraphStatus allocate() override { return allocate_generic(); }
   bool is_valid() const override { return false; }
   IoCounts num_inputs_outputs() const override { return {0, 0}; }
   Tensor const* get_input_output(uint32_t, bool) const override { return nullptr; }

@@ -1,6 +1,7 @@
 // The implementations of all ops, entered while the library is loaded and only read afterwards.
 #pragma once
 #include <optional>
+#include <string>
 #include <string_view>
 
 #include "include/op.h"
@@ -8,10 +9,13 @@
 
 namespace pelk {
 
+// The usual costs: of an implementation that tells none, of a slow one, a fast one, and one without work.
+inline constexpr float DEFAULT = 0x1p48f, SNAIL = 0x1p32f, FAST = 256, FREE = 0x1p-64f;
+
 // How expensive an implementation is, for an op whose operands are known.
 struct cost_function_t {
   float (*fn)(cost_function_t const&, Op const*) = simple_cost_function;
-  float value = 0x1p48f;
+  float value = DEFAULT;
 
   cost_function_t() = default;
   cost_function_t(float v) : value(v) {}
@@ -47,13 +51,16 @@ struct op_reg_parms {
 };
 
 // Enters an implementation under "package::name". Of a type that comes twice, the first cost and flags count.
+// Not while a graph is prepared or read.
 void register_op(string_tag_t full_name, op_reg_parms const&);
+// The same in the built-in package.
 inline void make_op_custom(std::string_view name, op_reg_parms const& r) {
   register_op(make_opname(name), r);
 }
 
 // The implementations of a name, in the order in which they were entered.
 std::span<op_reg_parms const> registered_ops(string_tag_t full_name);
+// All names that have one, in no particular order.
 std::vector<string_tag_t> registered_op_names();
 // What is registered for a type, or null.
 op_reg_parms const* op_info_map_lookup(std::type_info const&);
@@ -64,7 +71,10 @@ OpPtr op_factory_generate(OpIoPtrs const&, string_tag_t full_name);
 
 // "package" of "package::name"; empty for a name without package, nothing for a malformed one.
 std::optional<std::string> package_of_op_name(std::string_view);
+// The packages whose ops clients may name. The built-in one, "k", is always among them.
 void register_op_package(std::string_view);
 bool find_op_package(std::string_view);
+// Forgets all other packages and their implementations. No graph may be left that holds one.
+void remove_package_ops();
 
 }  // namespace pelk

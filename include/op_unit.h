@@ -56,6 +56,7 @@ template <> struct Param<Graph&> {
 };
 template <> struct Param<Graph const&> : Param<Graph&> {};
 
+// What follows from the type of an implementation.
 template <class F> struct SignatureOf;
 template <class... P> struct SignatureOf<int (*)(P...)> {
   static constexpr Slot slots[] = {Param<P>::slot...};
@@ -64,14 +65,17 @@ template <class... P> struct SignatureOf<int (*)(P...)> {
   using Fixed = TypicalOpIoBase<value.count(Role::out), value.count(Role::in)>;
   using Base = std::conditional_t<variadic, VariadicOpBase, Fixed>;
 
-  static auto call(TypicalOpUtil const& op, auto&& f) {  // f with the operands of an op
-    return [&]<size_t... I>(std::index_sequence<I...>) {
-      return f(Param<P>::get(op, std::integral_constant<uint32_t, value.first(I)>())...);
-    }
-    (std::index_sequence_for<P...>());
+  // Calls f with the operands of an op, each as its parameter wants it.
+  static auto call(TypicalOpUtil const& op, auto&& f) { return call(op, f, std::index_sequence_for<P...>()); }
+
+ private:
+  template <size_t I> static constexpr uint32_t operand = value.first(I);
+  template <size_t... I> static auto call(TypicalOpUtil const& op, auto& f, std::index_sequence<I...>) {
+    return f(Param<P>::get(op, operand<I>)...);
   }
 };
 
+// The op that runs F.
 template <auto F> class TypicalOp : public SignatureOf<decltype(F)>::Base {
  public:
   using S = SignatureOf<decltype(F)>;
@@ -89,6 +93,7 @@ template <auto F> class TypicalOp : public SignatureOf<decltype(F)>::Base {
             this};
   }
 };
+// The same for any number of operands: stored graphs know it under a name of its own.
 template <auto F> class VariadicOp : public TypicalOp<F> {
  public:
   using TypicalOp<F>::TypicalOp;
@@ -103,7 +108,8 @@ template <auto F, class Params> class TypicalOpWithCompiler : public TypicalOp<F
  public:
   using TypicalOp<F>::TypicalOp;
   RunItem compile() const override {
-    RunFn const run = TypicalOp<F>::S::call(*this, [&](auto&... x) { return params_.fill(x...); });
+    RunFn const run =
+        TypicalOp<F>::S::call(*this, [&](auto&&... operands) { return params_.fill(operands...); });
     return run ? RunItem{run, &params_} : TypicalOp<F>::compile();
   }
 
@@ -111,6 +117,7 @@ template <auto F, class Params> class TypicalOpWithCompiler : public TypicalOp<F
   mutable Params params_{};
 };
 
+// Registers a class of ops under a name of the built-in package.
 template <class O> void row(std::string_view name, cost_function_t cost, uint64_t flags) {
   auto const make = [](OpIoPtrs const& io, SimpleOpFactory) {
     return O::S::value.accepts(io) ? OpPtr(new O(io)) : OpPtr();
@@ -130,14 +137,15 @@ template <class Base, auto Place> class PlacementOp : public Base {
 
 // Of the implementations that accept, the cheapest is taken; of equal ones, the one whose row comes first.
 using Cost = pelk::cost_function_t;
-constexpr float DEFAULT = 0x1p48f, SNAIL = 0x1p32f, FAST = 256, FREE = 0x1p-64f;
+using pelk::DEFAULT, pelk::SNAIL, pelk::FAST, pelk::FREE;
+// A cost that grows with the first output: {output_elements, cost of one element}.
 inline float output_elements(Cost const& cost, Op const* op) {
   auto const [b, h, w, d] = view_of(*op->get_input_output(0, false)).size;
   return cost.value * float(b) * float(h) * float(w) * float(d);
 }
 using enum pelk::OpFlags;
 
-// The rows of a unit.
+// The rows of a unit: an ordinary op, one whose outputs are placed, one that works out its parameters once.
 template <auto F> void op(std::string_view name, Cost cost = DEFAULT, uint64_t flags = 0) {
   pelk::row<pelk::OpOf<F>>(name, cost, flags);
 }

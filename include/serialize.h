@@ -27,6 +27,11 @@ using TensorPtr = std::unique_ptr<Tensor, pelk::DeleterWithDisable<Tensor>>;
 namespace pelk {
 
 class Allocator;
+class Deserializer;
+
+// What rebuilds an object of one class from its record.
+using op_deserializer = OpPtr (*)(Deserializer&, Graph&);
+using tensor_deserializer = TensorPtr (*)(Op const* producer, Deserializer&, Graph&);
 
 // What could not be written or read, null while all is well. Set by parts that cannot go on; whoever drives
 // the writing or reading looks at it.
@@ -43,21 +48,28 @@ class Serializer : public DeSerError {
   Serializer(void* buffer, size_t bytes, Allocator* a = nullptr)
       : allocator(a), start_(static_cast<char*>(buffer)), room_(bytes) {}
 
+  // One word.
   void simple_serialize(uint32_t word) {
     if (position_ + 4 <= room_) std::memcpy(start_ + position_, &word, 4);
     position_ += 4;
   }
   void simple_serialize(float x) { simple_serialize(std::bit_cast<uint32_t>(x)); }
+  // One word for each value: its low 32 bits.
   template <class... W> void serialize_uint32(W... words) { (simple_serialize(uint32_t(words)), ...); }
+  // Two words, the low one first.
   void serialize_uint64(uint64_t x) { serialize_uint32(x, x >> 32); }
+  // The words, without their number.
   void serialize_uint32_arr(std::span<uint32_t const> words) {
     serialize_fwrite(words.data(), words.size_bytes(), false);
   }
-  void serialize_fwrite(void const* data, size_t bytes, bool padded);  // padded to a whole word
-  void serialize_buf_withlen(void const* data, size_t bytes);          // the length, then the padded bytes
+  // The bytes; where `padded`, zeros follow up to a whole word.
+  void serialize_fwrite(void const* data, size_t bytes, bool padded);
+  // The length, then the padded bytes. Sets the error text where a word cannot hold the length.
+  void serialize_buf_withlen(void const* data, size_t bytes);
 
   enum Kind { op, tensor };
-  // The number of a type, and its name where it is new.
+  // The number of a type and, where it is new, its name: the given one, or else the mangled one. Ops and
+  // tensors are numbered apart.
   void serialize_type(Kind, std::type_info const&, char const* name = nullptr);
   // The number of an object that several records share. True: it is new, and its body must follow now.
   bool serialize_shared_obj(void const*);
@@ -66,14 +78,18 @@ class Serializer : public DeSerError {
   void write_refs(std::span<Tensor const* const>);
   void write_ref1(Tensor const* t) { write_refs({&t, 1}); }
   void add_written(Tensor const*);  // by the tensor's own record
-  void finish_refs();               // once, behind the last record
+  // Once, behind the last record. Sets the error text where a tensor was referred to but not written.
+  void finish_refs();
 
+  // All that was written or counted: the size that the buffer needs.
   size_t total_bytes() const { return position_; }
+  // Whether the buffer was too small. Its contents are of no use then.
   bool overflowed() const { return position_ > room_; }
 
-  Allocator* const allocator;
+  Allocator* const allocator;  // knows where the blocks of tensors lie
 
  private:
+  uint32_t new_forward_reference(uint32_t before);
   void write_resolved();
 
   char* const start_;
@@ -85,7 +101,8 @@ class Serializer : public DeSerError {
   minObj::hashmap<Tensor const*, uint32_t, false> numbers_;
   std::vector<uint32_t> chain_;  // of a forward reference: the one before it of the same tensor
   uint32_t free_ = ~0u;          // the newest that is resolved, and through the same chain the others
-  uint32_t written_ = 0, unresolved_ = 0;
+  uint32_t written_ = 0;         // tensors
+  uint32_t unresolved_ = 0;      // forward references
   struct resolved {
     uint32_t tensor, newest;
   };
@@ -102,6 +119,7 @@ class NullSerializer : public Serializer {
 // underflow") at the end of the data. Compare a count with remaining() before making room for it.
 class Deserializer : public DeSerError {
  public:
+  // The buffer is not copied; it must stay as long as the reader.
   Deserializer(void const* buffer, size_t bytes, Graph* g = nullptr)
       : graph(g), start_(static_cast<char const*>(buffer)), end_(start_ + bytes), position_(start_) {}
 
@@ -117,14 +135,17 @@ class Deserializer : public DeSerError {
   void deserialize_uint32_arr(std::span<uint32_t> words) {
     deserialize_fread(words.data(), words.size_bytes(), false);
   }
-  // n words; a negative n stands in front of them.
+  // n words; where n is negative, their number stands in front of them.
   std::vector<uint32_t> deserialize_uint32_vec(int32_t n = -1);
   void deserialize_fread(void* to, size_t bytes, bool padded);
-  void const* skip(size_t bytes, bool padded);  // where they stand
+  // Passes over the bytes, and returns where they stand in the buffer.
+  void const* skip(size_t bytes, bool padded);
   // Up to 4096 bytes that follow their length; valid as long as the data.
   std::string_view deserialize_str();
   size_t remaining() const { return end_ - position_; }  // bytes
 
+  // The next record, made in the graph's crate, which owns it. Both throw std::runtime_error for a type that
+  // is not registered. The record of an op may hold that of another, but no deeper.
   OpPtr deserialize_op(Graph&);
   TensorPtr deserialize_tensor(Op const* owner, Graph&);
 
@@ -140,13 +161,14 @@ class Deserializer : public DeSerError {
     return static_cast<T const*>(shared_[i].object);
   }
 
-  // Fills the slots, some of them later: they must stay where they are until finish_refs.
+  // Fills the slots, some of them later: they must stay where they are until finish_refs. Throws
+  // std::out_of_range for a reference that means no tensor.
   void read_refs(std::span<Tensor const*> slots);
   void read_ref1(Tensor const*& slot) { read_refs({&slot, 1}); }
   void add_read(Tensor const*);  // by the tensor's own constructor
   // A tensor that was already read. Throws where the reference points forward.
   Tensor const* read_known_ref();
-  void finish_refs();  // throws where a slot is still empty
+  void finish_refs();  // once, behind the last record; throws where a slot is still empty
 
   Allocator* allocator = nullptr;  // once the memory plan is read
   Graph* graph;
@@ -166,10 +188,12 @@ class Deserializer : public DeSerError {
   uint32_t read_index();
   void resolve(uint32_t tensor);
 
-  char const *const start_, *const end_, *position_;
-  int depth_ = 0;  // of the op record that is being read
-  std::vector<OpPtr (*)(Deserializer&, Graph&)> op_factories_;
-  std::vector<TensorPtr (*)(Op const*, Deserializer&, Graph&)> tensor_factories_;
+  char const* const start_;
+  char const* const end_;
+  char const* position_;
+  int depth_ = 0;                              // of the op record that is being read
+  std::vector<op_deserializer> op_factories_;  // by the number of the type
+  std::vector<tensor_deserializer> tensor_factories_;
   struct shared {
     void const* object = nullptr;
     std::type_info const* type = nullptr;
@@ -179,12 +203,11 @@ class Deserializer : public DeSerError {
   std::vector<std::array<Tensor const**, 2>> waiting_;  // by forward reference
 };
 
-// What rebuilds a class, found by its type name. Filled while the library is loaded. An op type that comes
-// with another factory throws std::runtime_error("duplicate op key"); a tensor type keeps its first one.
-using op_deserializer = OpPtr (*)(Deserializer&, Graph&);
-using tensor_deserializer = TensorPtr (*)(Op const* producer, Deserializer&, Graph&);
-void deserialize_op_register(std::type_info const&, op_deserializer, bool removable = false);
-void deserialize_op_register(char const* name, op_deserializer, bool removable = false);
+// Makes a class known to all readers, by its type name or by a name that lives as long as the process. Not
+// while a graph is read. An op type that comes again with another function throws
+// std::runtime_error("duplicate op key"); a tensor type keeps its first one.
+void deserialize_op_register(std::type_info const&, op_deserializer);
+void deserialize_op_register(char const* name, op_deserializer);
 void deserialize_tensor_register(std::type_info const&, tensor_deserializer);
 
 }  // namespace pelk

@@ -8,6 +8,7 @@
 
 namespace pelk {
 
+// Of an op with one output. Persisted, don't change: the names of both classes.
 class DummyOpBase : public MetaOpBase {
  public:
   DummyOpBase(Graph& g, Op& source) : MetaOpBase(g, source.id()) {
@@ -56,44 +57,73 @@ void register_dummy_ops() {
 
 }  // namespace pelk
 
-// Puts each null op just before the first op that reads one of its outputs, and those that it reads itself
-// before it. Those that nobody reads end here.
-GraphStatus Graph::process_null_ops_to_dummy(std::vector<Op*>& list, std::vector<Op*>& null_ops) {
-  std::unordered_map<Tensor const*, Op*> source;
-  for (Op*& op : null_ops) {
-    uint32_t const n = op->num_inputs_outputs().outputs;
-    if (n == 1 || n == 2) {
-      OpPtr& owner = op_map.at(op->id());
-      owner = n == 1 ? std::make_unique<pelk::DummyOpBase>(*this, *op)
-                     : std::make_unique<pelk::DummyOp<2>>(*this, *op);
-      op = owner.get();
-    }
-    for (uint32_t i = 0; i < n; ++i) source.try_emplace(op->get_input_output(i, false), op);
+namespace {
+
+// Ops with more outputs than a dummy holds stay what they are.
+Op* replace_by_dummy(Graph& g, Op& op) {
+  OpPtr& owner = g.op_map.at(op.id());
+  uint32_t const outputs = op.num_inputs_outputs().outputs;
+  if (outputs == 1) owner = std::make_unique<pelk::DummyOpBase>(g, op);
+  if (outputs == 2) owner = std::make_unique<pelk::DummyOp<2>>(g, op);
+  return owner.get();
+}
+
+// Builds a run list in which each null op stands just before the first op that reads one of its outputs.
+class NullOpPlacer {
+ public:
+  explicit NullOpPlacer(std::span<Op* const> null_ops) : waiting_(null_ops.begin(), null_ops.end()) {
+    for (Op* const op : null_ops)
+      for (uint32_t i = 0; i < op->num_inputs_outputs().outputs; ++i)
+        producers_.try_emplace(op->get_input_output(i, false), op);
   }
 
-  std::unordered_set<Op*> waiting(null_ops.begin(), null_ops.end());
-  std::vector<Op*> placed, next;  // the last of `next` first
-  auto const place = [&](Op* op) { waiting.erase(op), placed.push_back(op); };
-  for (Op* const op : list)
-    for (next = {op}; !next.empty();) {
-      Op* const x = next.back();
-      next.pop_back();
-      if (x != op && !waiting.count(x)) continue;
-      bool ready = true;
-      for (uint32_t i = 0; i < x->num_inputs_outputs().inputs; ++i) {
-        auto const from = source.find(x->get_input_output(i, true));
-        if (from == source.end() || !waiting.count(from->second)) continue;
-        if (from->second->num_inputs_outputs().inputs == 0) {
-          place(from->second);
-          continue;
-        }
-        if (ready) next.push_back(x);
-        next.push_back(from->second);
-        ready = false;
-      }
-      if (ready) place(x);
+  // Appends the op, behind the null ops that it reads and those that they read.
+  void append(Op* op) {
+    waiting_.insert(op);
+    for (stack_ = {op}; !stack_.empty();) {
+      Op* const top = stack_.back();
+      if (is_waiting(top) && push_producers(*top)) continue;
+      place(top);
+      stack_.pop_back();
     }
-  list = std::move(placed);
-  for (Op* const unread : waiting) op_map.erase(unread->id());
+  }
+  bool is_waiting(Op* op) const { return waiting_.contains(op); }
+
+  std::vector<Op*> run_list;
+
+ private:
+  // Whether any has to come first. Those without inputs are placed at once.
+  bool push_producers(Op const& op) {
+    size_t const before = stack_.size();
+    for (uint32_t i = 0; i < op.num_inputs_outputs().inputs; ++i) {
+      auto const producer = producers_.find(op.get_input_output(i, true));
+      if (producer == producers_.end() || !is_waiting(producer->second)) continue;
+      if (producer->second->num_inputs_outputs().inputs == 0) {
+        place(producer->second);
+      } else {
+        stack_.push_back(producer->second);
+      }
+    }
+    return stack_.size() > before;
+  }
+  void place(Op* op) {
+    if (waiting_.erase(op)) run_list.push_back(op);
+  }
+
+  std::unordered_map<Tensor const*, Op*> producers_;
+  std::unordered_set<Op*> waiting_;
+  std::vector<Op*> stack_;
+};
+
+}  // namespace
+
+GraphStatus Graph::process_null_ops_to_dummy(std::vector<Op*>& list, std::vector<Op*>& null_ops) {
+  for (Op*& op : null_ops) op = replace_by_dummy(*this, *op);
+  NullOpPlacer placer(null_ops);
+  for (Op* const op : list) placer.append(op);
+  list = std::move(placer.run_list);
+  for (Op* const op : null_ops)
+    if (placer.is_waiting(op)) op_map.erase(op->id());
+  std::erase_if(null_ops, [&](Op* op) { return placer.is_waiting(op); });
   return 0;
 }

@@ -19,7 +19,7 @@ void Op::serialize_common(pelk::Serializer& s) const {
 
 float Op::cost() const {
   pelk::op_reg_parms const* const known = pelk::op_info_map_lookup(get_type_extended());
-  return known ? known->cost(this) : pelk::cost_function_t().value;
+  return known ? known->cost(this) : pelk::DEFAULT;
 }
 
 bool Op::operands_fit() const { return !signature() || signature()->accepts(*this); }
@@ -43,14 +43,14 @@ pelk::BlockSet Op::input_output_blocks(bool inputs, int memory_class) const {
   return blocks;
 }
 
-OpPtr Op::clone(uint64_t new_id, op_clonemode mode) const {
+OpPtr Op::clone(uint64_t new_id, op_clonemode mode, std::type_info const* type) const {
   if (mode == automatic) mode = get_flag_word() & pelk::null_exec ? without_storage : with_storage;
   OpIoPtrs const io(graph_, *this, new_id,
                     mode == without_storage ? OpIoPtrs::same_storage : OpIoPtrs::fresh_storage);
-  pelk::op_reg_parms const* const known = pelk::op_info_map_lookup(get_type_extended());
+  pelk::op_reg_parms const* const known = pelk::op_info_map_lookup(type ? *type : get_type_extended());
   if (failed(io.status) || !known || known->simple) return {};
   OpPtr copy = known->factory(io, nullptr);
-  if (copy && failed(copy->prepare(io, true))) copy.reset();
+  if (!copy || !copy->operands_fit() || failed(copy->prepare(io, true))) return {};
   return copy;
 }
 
@@ -73,24 +73,25 @@ void MemBlockEnumToSet::supply_blocks_func(Tensor const*, MemoryClass c, void* c
 // ---- What an op is made from
 
 OpIoPtrs::OpIoPtrs(Graph& g, OpDef const& def) : graph(g), id(def.id.id), status(-1), opdef(&def) {
+  inputs.reserve(def.inputs.size());
   for (OpRef const in : def.inputs) {
     Graph::Source const from = g.truegraph_source_id(in);
     Tensor const* const t = g.get_tensor(from.node, from.output);
     if (!t) {
-      log_line("tarsine/src/graph:5139:Can't find input tensor from node %llX to node %llX",
-               (unsigned long long)in.id, (unsigned long long)id);
+      log_line("tarsine/src/graph:5139:Can't find input tensor from node %llX to node %llX", in.id + 0ull,
+               id + 0ull);
       return;
     }
     inputs.push_back(t);
   }
   std::vector<Graph::OutNode> nodes;
   status = g.collect_multi_outputdef(def, nodes);
-  for (Graph::OutNode const& n : nodes) outputs.push_back(n.def);
+  for (Graph::OutNode const& node : nodes) outputs.push_back(node.def);
   n_outputs = outputs.size();
 }
 
-OpIoPtrs::OpIoPtrs(Graph& g, Op const& source, uint64_t i, clonemode m)
-    : graph(g), id(i), clone_source(&source), mode(m) {
+OpIoPtrs::OpIoPtrs(Graph& g, Op const& source, uint64_t new_id, clonemode how)
+    : graph(g), id(new_id), clone_source(&source), mode(how) {
   IoCounts const n = source.num_inputs_outputs();
   for (uint32_t k = 0; k < n.inputs; ++k) inputs.push_back(source.get_input_output(k, true));
   if (std::count(inputs.begin(), inputs.end(), nullptr)) status = -1;
@@ -147,7 +148,5 @@ ShapeWrapperOp::ShapeWrapperOp(Graph& g, uint64_t id, OutputDef const& d) : Wrap
 ShapeWrapperOp::ShapeWrapperOp(Graph& g, Deserializer& d) : WrapperOp(g, d) {
   if (!is_shape<1, 2, 3, 4>(tensor_.get())) throw std::runtime_error("Bad ShapeWrapper");
 }
-
-GraphStatus MetaOpBase::allocate() { return allocate_generic(); }
 
 }  // namespace pelk

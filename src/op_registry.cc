@@ -1,8 +1,9 @@
 #include "include/op_registry.h"
 
+#include <limits>
 #include <map>
+#include <set>
 #include <unordered_map>
-#include <unordered_set>
 
 namespace pelk {
 
@@ -12,7 +13,7 @@ namespace {
 struct Registry {
   std::map<string_tag_t, std::vector<op_reg_parms>> by_name;
   std::unordered_map<std::type_info const*, op_reg_parms> by_type;
-  std::unordered_set<std::string> packages;
+  std::set<std::string, std::less<>> packages;  // beside the built-in one
 };
 Registry& registry() {
   static Registry& all = *new Registry;
@@ -22,7 +23,7 @@ Registry& registry() {
 }  // namespace
 
 void register_op(string_tag_t full_name, op_reg_parms const& r) {
-  deserialize_op_register(*r.type, r.read, r.simple != nullptr);
+  deserialize_op_register(*r.type, r.read);
   registry().by_type.try_emplace(r.type, r);
   registry().by_name[full_name].push_back(r);
 }
@@ -52,7 +53,10 @@ OpPtr op_factory_generate(OpIoPtrs const& io, string_tag_t full_name) {
     OpPtr candidate = r.factory(io, r.simple);
     if (!candidate) continue;
     float const cost = candidate->cost();
-    if (cost < least) best = std::move(candidate), least = cost;
+    if (cost < least) {  // never for a NaN
+      best = std::move(candidate);
+      least = cost;
+    }
   }
   return best;
 }
@@ -63,10 +67,10 @@ std::optional<int> cost_function_t::compare(cost_function_t const& other) const 
 }
 
 cost_function_t cost_func_from_str(std::string_view text) {
-  if (text == "FAST") return 256;
-  if (text == "FREE") return 0x1p-64f;
-  if (text == "SNAIL") return 0x1p32f;
-  return {};
+  if (text == "FAST") return FAST;
+  if (text == "FREE") return FREE;
+  if (text == "SNAIL") return SNAIL;
+  return DEFAULT;
 }
 
 std::optional<std::string> package_of_op_name(std::string_view name) {
@@ -77,6 +81,14 @@ std::optional<std::string> package_of_op_name(std::string_view name) {
 }
 
 void register_op_package(std::string_view name) { registry().packages.emplace(name); }
-bool find_op_package(std::string_view name) { return registry().packages.count(std::string(name)); }
+bool find_op_package(std::string_view name) { return name == "k" || registry().packages.contains(name); }
+
+void remove_package_ops() {
+  Registry& all = registry();
+  for (auto& [name, rows] : all.by_name) std::erase_if(rows, [](op_reg_parms const& r) { return r.simple; });
+  std::erase_if(all.by_name, [](auto const& entry) { return entry.second.empty(); });
+  std::erase_if(all.by_type, [](auto const& entry) { return entry.second.simple; });
+  all.packages.clear();
+}
 
 }  // namespace pelk

@@ -1,7 +1,9 @@
 #include "include/serialize.h"
 
+#include <algorithm>
 #include <string>
 #include <unordered_map>
+#include <utility>
 
 #include "include/log.h"
 #include "include/op_registry.h"
@@ -12,13 +14,65 @@ namespace {
 
 size_t whole_words(size_t bytes) { return (bytes + 3) & ~size_t(3); }
 
-// How a record refers to a tensor: by its number, or by the number of a forward reference. In front of such a
-// word may stand which forward references a tensor resolves: `resolves` | its number, then their numbers in
-// units of 16 bits, two to a word. One unit is `last` | number; two are `two_units`, `last`, number.
-// Persisted, don't change.
+// A record refers to a tensor by its number, counted from 1, or by `forward` | the number of a forward
+// reference. In front of such a word may stand which forward references a tensor resolves: `resolves` | its
+// number, then the list of theirs. Persisted, don't change.
 constexpr uint32_t forward = 0x80000000, resolves = 0x40000000, number_bits = 0x3FFFFFFF;
-constexpr uint16_t two_units = 0x8000, last = 0x4000;
-constexpr uint32_t none = ~0u;
+constexpr uint32_t no_reference = ~0u;
+
+// That list is made of units of 16 bits, two to a word, the high half first. A number takes one unit or two;
+// the first has these flags. Persisted, don't change.
+constexpr uint32_t two_units = 0x8000, last_number = 0x4000, unit_bits = 0x3FFF;
+
+class NumberListWriter {
+ public:
+  explicit NumberListWriter(Serializer& s) : s_(s) {}
+
+  void write(uint32_t number, bool last) {
+    uint32_t const end = last ? last_number : 0;
+    if (number > unit_bits || (last && !half_full_)) {
+      put(two_units | end | number >> 16);
+      put(number & 0xFFFF);
+    } else {
+      put(end | number);
+    }
+    if (last && half_full_) put(0);
+  }
+
+ private:
+  void put(uint32_t unit) {
+    word_ = word_ << 16 | unit;
+    if (half_full_) s_.simple_serialize(word_);
+    half_full_ = !half_full_;
+  }
+
+  Serializer& s_;
+  uint32_t word_ = 0;
+  bool half_full_ = false;
+};
+
+class NumberListReader {
+ public:
+  explicit NumberListReader(Deserializer& d) : d_(d) {}
+
+  bool done() const { return done_; }
+  uint32_t read() {
+    uint32_t const unit = take();
+    done_ = unit & last_number;
+    return unit & two_units ? (unit & unit_bits) << 16 | take() : unit & unit_bits;
+  }
+
+ private:
+  uint32_t take() {
+    if (!half_left_) word_ = d_.simple_deserialize();
+    half_left_ = !half_left_;
+    return half_left_ ? word_ >> 16 : word_ & 0xFFFF;
+  }
+
+  Deserializer& d_;
+  uint32_t word_ = 0;
+  bool half_left_ = false, done_ = false;
+};
 
 }  // namespace
 
@@ -26,14 +80,15 @@ constexpr uint32_t none = ~0u;
 
 void Serializer::serialize_fwrite(void const* data, size_t bytes, bool padded) {
   size_t const end = position_ + bytes, next = padded ? whole_words(end) : end;
-  if (next <= room_ && bytes > 0) {
-    std::memcpy(start_ + position_, data, bytes);
-    std::memset(start_ + end, 0, next - end);
+  if (next <= room_) {
+    std::copy_n(static_cast<char const*>(data), bytes, start_ + position_);
+    std::fill(start_ + end, start_ + next, 0);
   }
   position_ = next;
 }
 
 void Serializer::serialize_buf_withlen(void const* data, size_t bytes) {
+  if (bytes > UINT32_MAX) return fail("too many bytes in one piece");
   serialize_uint32(bytes);
   if (bytes) serialize_fwrite(data, bytes, true);
 }
@@ -61,17 +116,22 @@ void Serializer::write_refs(std::span<Tensor const* const> tensors) {
     if (!t) fail("reference to no tensor");
     auto const [slot, is_new] = numbers_.try_emplace(t);
     if (is_new || slot->value & forward) {
-      uint32_t const before = is_new ? none : slot->value & number_bits;
-      uint32_t number = free_;
-      if (number == none)
-        number = chain_.size(), chain_.push_back(before);
-      else
-        free_ = std::exchange(chain_[number], before);
-      slot->value = forward | number;
-      ++unresolved_;
+      slot->value = forward | new_forward_reference(is_new ? no_reference : slot->value & number_bits);
     }
     simple_serialize(slot->value);
   }
+}
+
+// Numbers that are resolved serve again, so that they stay small.
+uint32_t Serializer::new_forward_reference(uint32_t before) {
+  ++unresolved_;
+  if (free_ == no_reference) {
+    chain_.push_back(before);
+    return chain_.size() - 1;
+  }
+  uint32_t const number = free_;
+  free_ = std::exchange(chain_[number], before);
+  return number;
 }
 
 void Serializer::add_written(Tensor const* t) {
@@ -84,24 +144,14 @@ void Serializer::add_written(Tensor const* t) {
 void Serializer::write_resolved() {
   for (auto const& [tensor, newest] : resolved_) {
     simple_serialize(resolves | tensor);
-    uint32_t word = 0;
-    bool half = false;  // of the word is full
-    auto const put = [&](uint32_t unit) {
-      word = word << 16 | unit;
-      if (half) simple_serialize(word);
-      half = !half;
-    };
-    for (uint32_t number = newest, next; number != none; number = next) {
-      next = std::exchange(chain_[number], free_);
+    NumberListWriter list(*this);
+    for (uint32_t number = newest; number != no_reference;) {
+      uint32_t const before = std::exchange(chain_[number], free_);
+      list.write(number, before == no_reference);
       free_ = number;
       --unresolved_;
-      uint32_t const end = next == none ? last : 0;
-      if (number >= last || (end && !half))
-        put(two_units | end | number >> 16), put(number & 0xFFFF);
-      else
-        put(end | number);
+      number = before;
     }
-    if (half) put(0);
   }
   resolved_.clear();
 }
@@ -154,7 +204,8 @@ std::vector<uint32_t> Deserializer::deserialize_uint32_vec(int32_t n) {
 
 std::string_view Deserializer::deserialize_str() {
   uint32_t const length = simple_deserialize();
-  if (length > 4096) throw std::length_error("text too long");
+  constexpr uint32_t longest = 4096;
+  if (length > longest) throw std::length_error("text too long");
   return {static_cast<char const*>(skip(length, true)), length};
 }
 
@@ -165,25 +216,19 @@ size_t Deserializer::shared_index() {
   return shared_.size() - 1;
 }
 
+// The next reference, after what is resolved in front of it.
 uint32_t Deserializer::read_index() {
-  uint32_t word;
-  while (word = simple_deserialize(), word & resolves) resolve(word & number_bits);
-  return word;
+  for (;;) {
+    uint32_t const word = simple_deserialize();
+    if (!(word & resolves)) return word;
+    resolve(word & number_bits);
+  }
 }
 
 void Deserializer::resolve(uint32_t tensor) {
   Tensor const* const t = tensors_.at(size_t(tensor) - 1);
-  uint32_t word = 0;
-  bool half = false;  // of the word is still to be used
-  auto const take_unit = [&] {
-    if (!half) word = simple_deserialize();
-    half = !half;
-    return half ? word >> 16 : word & 0xFFFF;
-  };
-  for (uint32_t unit = 0; !(unit & last);) {
-    unit = take_unit();
-    uint32_t const number = unit & two_units ? (unit & (last - 1)) << 16 | take_unit() : unit & (last - 1);
-    auto& places = waiting_.at(number);
+  for (NumberListReader list(*this); !list.done();) {
+    auto& places = waiting_.at(list.read());
     if (!places[0]) throw std::out_of_range("no such forward reference");
     for (Tensor const**& place : places)
       if (place) *std::exchange(place, nullptr) = t;
@@ -199,7 +244,7 @@ void Deserializer::read_refs(std::span<Tensor const*> slots) {
     }
     if (number == waiting_.size()) waiting_.emplace_back();
     auto& places = waiting_.at(number);
-    Tensor const**& place = places[places[0] != nullptr];
+    Tensor const**& place = places[0] ? places[1] : places[0];
     if (place) throw std::out_of_range("forward reference used too often");
     slot = nullptr;
     place = &slot;
@@ -237,19 +282,20 @@ auto& tensor_deserializers() {
 
 }  // namespace
 
-void deserialize_op_register(char const* name, op_deserializer read, bool) {
+void deserialize_op_register(char const* name, op_deserializer read) {
   if (op_deserializers().try_emplace(name, read).first->second != read)
     throw std::runtime_error("duplicate op key");
 }
-void deserialize_op_register(std::type_info const& type, op_deserializer read, bool removable) {
-  deserialize_op_register(type.name(), read, removable);
+void deserialize_op_register(std::type_info const& type, op_deserializer read) {
+  deserialize_op_register(type.name(), read);
 }
 void deserialize_tensor_register(std::type_info const& type, tensor_deserializer read) {
   tensor_deserializers().try_emplace(type.name(), read);
 }
 
+// Any number beyond the known types announces a new one, whose name follows.
 OpPtr Deserializer::deserialize_op(Graph& g) {
-  uint32_t const type = simple_deserialize();
+  size_t type = simple_deserialize();
   if (type >= op_factories_.size()) {
     std::string_view const name = deserialize_str();
     auto const known = op_deserializers().find(name);
@@ -258,25 +304,27 @@ OpPtr Deserializer::deserialize_op(Graph& g) {
                std::string(name).c_str());
       throw std::runtime_error("Op deserialization failed");
     }
+    type = op_factories_.size();
     op_factories_.push_back(known->second);
   }
   // An op may contain the one that it starts in the background, but that contains no other.
   if (depth_ == 2) throw std::runtime_error("ops within ops");
   ++depth_;
-  OpPtr op = op_factories_[std::min<size_t>(type, op_factories_.size() - 1)](*this, g);
+  OpPtr op = op_factories_[type](*this, g);
   --depth_;
   return op;
 }
 
 TensorPtr Deserializer::deserialize_tensor(Op const* owner, Graph& g) {
-  uint32_t const type = simple_deserialize();
+  size_t type = simple_deserialize();
   if (type >= tensor_factories_.size()) {
     auto const known = tensor_deserializers().find(deserialize_str());
     if (known == tensor_deserializers().end()) throw std::runtime_error("tensor deserialization failed");
+    type = tensor_factories_.size();
     tensor_factories_.push_back(known->second);
   }
   simple_deserialize();  // the tensor-info word, which the type implies
-  return tensor_factories_[std::min<size_t>(type, tensor_factories_.size() - 1)](owner, *this, g);
+  return tensor_factories_[type](owner, *this, g);
 }
 
 }  // namespace pelk

@@ -1,3 +1,4 @@
+// What all ops that are made from functions do alike.
 #include "include/graph.h"
 #include "include/log.h"
 #include "include/op_registry.h"
@@ -6,18 +7,20 @@ namespace pelk {
 
 // ---- Signatures
 
-TensorKind const* Signature::kind(uint32_t i, bool input) const {
-  TensorKind const* more = nullptr;
-  for (Slot const& s : slots) {
-    if (s.role == (input ? Role::in : Role::out) && i-- == 0) return s.kind;
-    if (s.role == (input ? Role::more_in : Role::more_out)) more = s.kind;
+TensorKind const* Signature::kind(uint32_t index, bool input) const {
+  Role const one = input ? Role::in : Role::out, more = input ? Role::more_in : Role::more_out;
+  TensorKind const* of_further = nullptr;
+  uint32_t next = 0;
+  for (Slot const& slot : slots) {
+    if (slot.role == one && next++ == index) return slot.kind;
+    if (slot.role == more) of_further = slot.kind;
   }
-  return more;
+  return of_further;
 }
 
 bool Signature::takes(IoCounts n) const {
-  auto const fits = [&](uint32_t n, Role each, Role more) {
-    return n == count(each) || (n > count(each) && count(more));
+  auto const fits = [&](uint32_t operands, Role one, Role more) {
+    return count(more) ? operands >= count(one) : operands == count(one);
   };
   return fits(n.inputs, Role::in, Role::more_in) && fits(n.outputs, Role::out, Role::more_out);
 }
@@ -26,7 +29,7 @@ bool Signature::accepts(OpIoPtrs const& io) const {
   if (!takes({uint32_t(io.inputs.size()), uint32_t(io.n_outputs)})) return false;
   for (uint32_t i = 0; i < io.inputs.size(); ++i)
     if (!kind(i, true)->is(io.inputs[i])) return false;
-  for (uint32_t i = 0; i < io.outputs.size(); ++i)  // a clone has none: its outputs are of the right class
+  for (uint32_t i = 0; i < io.outputs.size(); ++i)  // a clone has no descriptions
     if (!kind(i, false)->makes(*io.outputs[i], io.graph)) return false;
   return true;
 }
@@ -62,15 +65,13 @@ GraphStatus TypicalOpUtil::prepare(OpIoPtrs const& io, bool to_keep) {
   for (uint32_t i = 0; i < inputs_.size(); ++i) {
     inputs_[i] = i < io.inputs.size() ? io.inputs[i] : nullptr;
     if (inputs_[i]) continue;
-    log_line("tarsine/src/typical_op:81:Bad output, my id=%llx inp #%d\n", (unsigned long long)id(), i);
+    log_line("tarsine/src/typical_op:81:Bad output, my id=%llx inp #%d\n", id() + 0ull, i);
     return 255;
   }
   if (std::count(outputs_.begin(), outputs_.end(), nullptr)) return 255;
   if (GraphStatus const s = place(); failed(s)) return s;
   return allocate();
 }
-
-GraphStatus TypicalOpUtil::allocate() { return allocate_generic(); }
 
 bool TypicalOpUtil::set_input(uint32_t i, Tensor const* t) {
   if (i >= inputs_.size()) throw std::out_of_range("array::at");
@@ -89,6 +90,7 @@ uint64_t TypicalOpUtil::get_flag_word() const {
   return known ? known->flags : 0;
 }
 
+// The numbers of operands in one word, references to the inputs, the outputs.
 void TypicalOpUtil::serialize(Serializer& s) const {
   if (inputs_.size() > 0xFFFF || outputs_.size() > 0xFFFF) s.fail("too many operands");
   serialize_common(s);
@@ -100,7 +102,8 @@ void TypicalOpUtil::serialize(Serializer& s) const {
 void TypicalOpUtil::read(Deserializer& d) {
   uint32_t const word = d.simple_deserialize();
   IoCounts const n = {word & 0xFFFF, word >> 16};
-  if (!signature()->takes(n) || (n.inputs + n.outputs) * 4 > d.remaining())
+  size_t const least_bytes = (n.inputs + n.outputs) * sizeof word;
+  if (!signature()->takes(n) || least_bytes > d.remaining())
     throw std::runtime_error("wrong number of operands");
   make_room(n);
   d.read_refs(inputs_);

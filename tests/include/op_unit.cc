@@ -18,9 +18,9 @@ struct scale_by_depth {
   float depth;
   static int run(void const* p, Graph*) {
     auto const& [out, in, depth] = *static_cast<scale_by_depth const*>(p);
-    return each(
-               out, [f = depth](float x) { return f * x; }, in),
-           0;
+    each(
+        out, [f = depth](float x) { return f * x; }, in);
+    return 0;
   }
   pelk::RunFn fill(PlainFloat& o, PlainFloat const& i) {
     *this = {view_of(o), view_of(i), float(view_of(i).size[3])};
@@ -45,7 +45,7 @@ class OpUnit : public test::Ops, public testing::Test {
  protected:
   OpUnit() {
     toy_ops();
-    [[maybe_unused]] static bool const registered = (rows(), true);
+    if (!graph.is_opname_registered("k::Cheapest")) rows();
   }
   Tensor const& floats(coords size = {1, 5, 9, 3}) { return make<PlainFloat>(size); }
   static Tensor const& output(OpPtr const& op, uint32_t i = 0) { return *op->get_input_output(i, false); }

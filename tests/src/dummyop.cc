@@ -5,6 +5,7 @@
 
 using cls::PlainFloat;
 
+int null_pair(PlainFloat&, PlainFloat&, PlainFloat const&) { return 0; }
 int null_triple(PlainFloat&, PlainFloat&, PlainFloat&, PlainFloat const&) { return 0; }
 
 namespace {
@@ -13,7 +14,9 @@ class DummyOps : public test::Ops, public testing::Test {
  protected:
   DummyOps() {
     toy_ops();
-    [[maybe_unused]] static bool const registered = (op<null_triple>("NullTriple", FREE, null_exec), true);
+    if (graph.is_opname_registered("k::NullPair")) return;
+    op<null_pair>("NullPair", FREE, null_exec);
+    op<null_triple>("NullTriple", FREE, null_exec);
   }
   Op* add(std::string const& name, std::vector<Tensor const*> in, size_t outputs = 1) {
     OpPtr made = make_op(name, std::move(in), std::vector<OutputDef>(outputs, image));
@@ -53,4 +56,25 @@ TEST_F(DummyOps, StandWhereTheirOutputsAreNeeded) {
   EXPECT_EQ(dummy.get_input_output(0, false), taken);
   EXPECT_EQ(dummy.get_input_output(1, false), nullptr);
   EXPECT_EQ(dummy.compile().run, pelk::Executable::no_op_function);
+}
+
+TEST_F(DummyOps, AreStoredWithTheirOutputs) {
+  Op *const one = add("ToySame", {&a}), *const two = add("NullPair", {&a}, 2);
+  std::vector<Op*> run_list = {add("ToySum", {out(one), out(two, 1)})}, null_ops = {one, two};
+  graph.process_null_ops_to_dummy(run_list, null_ops);
+  EXPECT_STREQ(run_list[0]->true_name(), "N4pelk11DummyOpBaseE");
+  EXPECT_STREQ(run_list[1]->true_name(), "N4pelk7DummyOpILj2EEE");
+
+  std::vector<uint32_t> words(1000);
+  pelk::Serializer s(words.data(), words.size() * 4, &memory);
+  for (Op const* const op : run_list) op->serialize(s);
+  s.finish_refs();
+  pelk::Deserializer d(words.data(), s.total_bytes(), &graph);
+  d.allocator = &memory;
+  OpPtr const first = d.deserialize_op(graph), second = d.deserialize_op(graph),
+              sum = d.deserialize_op(graph);
+  d.finish_refs();
+  EXPECT_EQ(d.remaining(), 0);
+  EXPECT_EQ(sum->get_input_output(0, true), out(first.get()));
+  EXPECT_EQ(sum->get_input_output(1, true), out(second.get(), 1));
 }

@@ -78,7 +78,8 @@ TEST(Deserializer, ChecksLengthsBeforeItMakesRoom) {
 TEST(Serializer, WritesReferences) {
   Words const words = written([](Serializer& s) {
     Tensor const *const a = tensor(0), *const b = tensor(1);
-    s.write_ref1(a), s.write_ref1(a);
+    s.write_ref1(a);
+    s.write_ref1(a);
     s.add_written(a);
     s.write_refs({});  // resolves nothing, since no reference follows
     s.write_ref1(b);

@@ -31,7 +31,10 @@ template <class T> int toy_split_impl(Vector<T*> const& out, T const& in) {
 }
 
 template <class T> int toy_same_impl(T&, T const&) { return 0; }
-template <class T> int toy_same_place(T& out, T const& in) { return share_storage(out, in), 0; }
+template <class T> int toy_same_place(T& out, T const& in) {
+  share_storage(out, in);
+  return 0;
+}
 
 inline void toy_ops() {
   using namespace cls;
