@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <deque>
 #include <map>
+#include <optional>
 #include <unordered_map>
 
 #include "include/dma.h"
@@ -73,14 +74,18 @@ class Graph final : public TarsineNNGraph {
 
   OpDef* find(OpRef) const;    // null where there is no definition
   OpRef real_id(OpRef) const;  // follows the aliases; throws std::runtime_error("alias loop")
+  // An id that no node has had, with the low word of the hint.
   OpRef new_id(OpRef hint) { return {uint64_t(next_id++) << 32 | uint32_t(hint.id)}; }
-  size_t num_consumers_of(OpRef) const;
+  size_t num_consumers_of(OpRef) const;  // throws std::out_of_range for an unknown id
 
+  // Enters a node; 9 where its id is taken. Under construction its inputs may come later; afterwards an
+  // unknown one gives 255, and the node stays.
   GraphStatus op_node_insert(std::unique_ptr<OpDef>);
-  void make_op_node(pelk::string_tag_t name, OpRef id, std::vector<OpRef> inputs,
-                    OutputDef const*);  // throws
+  // The same, with at most one output. Throws std::runtime_error("make_op_node failed").
+  void make_op_node(pelk::string_tag_t name, OpRef id, std::vector<OpRef> inputs, OutputDef const*);
+  // Enters a "$Const", or a "$Shape" where there is no data, that is not shared. 9 for id 0 or a known one.
   GraphStatus internal_const_node(OpRef id, OutputDef const&, void const* data, size_t bytes);
-  // Constants that are made once and shared. `ref` is the node that needs them.
+  // Constants for the node `ref`; the data is copied. Equal scalars and shapes are made only once.
   OpRef gen_Const_int32_common(OpDef const& ref, OutputDef const&, void const* data, size_t bytes);
   OpRef gen_Const_float_common(OpDef const& ref, OutputDef const&, void const* data, size_t bytes);
   OpRef gen_Shape(OpDef const& ref, std::span<uint32_t const> dims);
@@ -89,48 +94,55 @@ class Graph final : public TarsineNNGraph {
   OpRef gen_Const_int32_vec(OpDef const& ref, std::span<int32_t const>);   // [1, 1, 1, n]
   OpRef gen_Const_int32_vec4(OpDef const& ref, std::span<int32_t const>);  // [1, 1, 4, n / 4]
   OpRef gen_Const_float_vec(OpDef const& ref, std::span<float const>);
-  OpRef gen_Const_1D_array_int32(OpDef const& ref, int32_t value, uint32_t n);
+  OpRef gen_Const_1D_array_int32(OpDef const& ref, int32_t value, uint32_t n);  // n times the value
   OpRef gen_Const_1D_array_float(OpDef const& ref, float value, uint32_t n);
-  // Enters a constant, or finds an equal one. Returns the id under which it lives.
+  // Enters a constant, whose id no node has, or finds an equal one that came this way. Returns the id under
+  // which it lives.
   OpRef try_reduce_const(std::unique_ptr<pelk::OpDef_ConstBase>);
 
-  // Gives every consumer of `from` the node `to` instead. Where `lower_survives`, it may be the other way
-  // round: then 1 is returned.
+  // Gives every consumer of `from` the node `to` instead, and notes the alias; no node is deleted. Where
+  // `lower_survives` and `from` is the lower id, it goes the other way round, and 1 is returned.
   int remap_id(OpRef from, OpRef to, bool lower_survives = false);
+  // What rules remember about a node; it ends with the node. Nothing happens for an unknown id.
   void add_memo(OpRef, std::unique_ptr<OpDefMemoBase>);
-  template <class M> M* find_memo(OpRef id) const {
-    auto const at = opdefs.find(id.id);
-    if (at != opdefs.end())
-      for (auto m = at->second.memos.rbegin(); m != at->second.memos.rend(); ++m)
-        if (typeid(**m) == typeid(M)) return static_cast<M*>(m->get());
-    return nullptr;
-  }
   void remove_memo(OpRef, OpDefMemoBase*);
+  template <class M> M* find_memo(OpRef id) const {
+    return static_cast<M*>(find_memo_by_type(id, typeid(M)));
+  }
+  OpDefMemoBase* find_memo_by_type(OpRef, std::type_info const&) const;  // the newest, or null
 
-  // The outputs of a node, also of one that has several, each with its "$Out" node.
+  // Which of how many outputs a "$Out" node stands for; nothing for other nodes, or without its marker.
+  struct OutputMarker {
+    uint32_t outputs, index;
+  };
+  std::optional<OutputMarker> output_marker(OpDef const&) const;
+  // The outputs of a node, each with the node that its readers name. 255 where "$Out" nodes are wrong.
   struct OutNode {
     OutputDef const* def;
     OpRef id;
   };
   GraphStatus collect_multi_outputdef(OpDef const&, std::vector<OutNode>&) const;
+  // The graph as its client sees it: without "$Out" nodes and their markers.
   struct Source {
     OpRef node;
     uint32_t output;
   };
-  Source truegraph_source_id(OpRef) const;  // looks through "$Out" nodes
+  Source truegraph_source_id(OpRef) const;
   OpDef const* truegraph_source_opdef(OpRef) const;
-  std::vector<OutputDef const*> truegraph_outputdefs(OpDef const&) const;
+  std::vector<OutputDef const*> truegraph_outputdefs(OpDef const&) const;  // throws std::runtime_error
   static uint32_t truegraph_n_outputs(OpDef const&);
-  bool truegraph_is_needed(OpDef const&) const;
-  // Output `index` of a node. Null where there is none, or an exception.
+  bool truegraph_is_needed(OpDef const&) const;  // whether it belongs to that graph
+  // The node that stands for an output of a node, which may be named by any of its outputs. Where there is
+  // none: null, or with `fail_hard` std::runtime_error("OUTPUT_OF failed").
   OpDef const* implement_OUTPUT_OF(OpRef, int index, bool fail_hard) const;
 
-  // ---- Passes over the definitions
+  // ---- Passes over the definitions. None takes longer than sorting them would.
 
+  // Emptied whenever a node is entered, redirected or deleted.
   struct GraphOrdering {
     struct record {
       uint64_t id;
-      OpDef* def;
+      OpDef* def;          // null: not defined, or merged into another
       bool const_derived;  // computes a constant
       uint32_t level;      // one more than the highest of its inputs
     };
@@ -138,17 +150,38 @@ class Graph final : public TarsineNNGraph {
     uint32_t levels = 0;
     std::vector<record> records;  // by id
     std::vector<record*> sorted;  // by level, then id; empty unless valid
+
+    void make_sorted_optrs();
+    void clear() {
+      valid = false;
+      levels = 0;
+      records.clear();
+      sorted.clear();
+    }
   };
   GraphOrdering ordering;
 
+  // Fills `ordering`, which is valid only with `make_sorted`. 255 for a loop that a sink reads; the nodes of
+  // any other loop get level 0.
   GraphStatus order_nodes(bool make_sorted);
+  // Deletes the pending nodes or, where there are none, all that nobody reads. 9 (`strict`) or 255 where a
+  // node reads one that is not defined or has no output.
   GraphStatus remove_dead_code(bool strict);
+  // Deletes the pending nodes, and whatever only they have read.
   GraphStatus collect_deletable_nodes();
+  // Marks a node as dead and makes it pending: one that nobody reads any more; or only if that is so.
+  void queue_deletion(OpDef&);
   void delete_opdef_if_no_refs(OpRef);
   void supersede_outputless_op(OpDef& old, OpRef replacement);
-  GraphStatus dead_code_removal_and_cse();
+  // Merges equal nodes of a valid ordering into the one with the lowest id. With `keep_ordering` the others
+  // are deleted and the ordering stays valid; without, they are pending.
   GraphStatus common_subexpr_eliminate(bool keep_ordering);
-  int const_prop(bool tolerant);  // a status, and 0x100 when something was folded
+  GraphStatus dead_code_removal_and_cse();  // leaves a valid ordering
+  // Replaces the nodes of a valid ordering that read only constants by their results. A node for which no op
+  // can be made ends the pass, unless that is `tolerant`. Returns a status, perhaps with `something_folded`.
+  static constexpr int something_folded = 0x100;
+  int const_prop(bool tolerant);
+  // The same, and then dead_code_removal_and_cse() where it is worth while.
   int const_prop_and_cse(bool tolerant);
   GraphStatus run_optimize_passes();
 
@@ -165,7 +198,7 @@ class Graph final : public TarsineNNGraph {
   // node, which gets none. A node in `failures` fails all that read it, and those that fail are entered
   // there.
   GraphStatus prepare_op(OpRef, bool to_keep, Failures* failures = nullptr);
-  Tensor const* get_tensor(OpRef, uint32_t output) const;
+  Tensor const* get_tensor(OpRef, uint32_t output) const;  // of a node's op; null where there is none
   // One for each output of the input node and each input of the output node; empty where no tensor is
   // described so.
   GraphStatus allocate_io_tensors();
@@ -195,6 +228,8 @@ class Graph final : public TarsineNNGraph {
   std::map<uint64_t, std::vector<uint64_t>> correlate_spawns_and_validates() const;
   // Reorders the run list, as far as the plan of the fast memory allows, so that ops wait less for others.
   void schedule_for_perf();
+  // Puts ops without work, which are not in the list, just before the first op that reads them: as dummies,
+  // which hold only their outputs. Those that nobody reads are destroyed. Returns 0.
   GraphStatus process_null_ops_to_dummy(std::vector<Op*>& run_list, std::vector<Op*>& null_ops);
   GraphStatus allocate_for_reschedule();  // places in the fast memory, by options.allocator_version
   GraphStatus allocate_physical();        // places in main memory, and addresses for all tensors
@@ -271,20 +306,6 @@ class Graph final : public TarsineNNGraph {
   GraphStatus do_append_node(std::string const&, uint32_t, std::span<InputDef const>,
                              std::span<OutputDef const>);
   GraphStatus do_append_const_node(uint32_t, OutputDef const&, void const*, size_t);
-  GraphStatus client_inputs(uint32_t node, std::span<InputDef const>, std::vector<OpRef>& to) const;
-  GraphStatus append_multi_output(pelk::string_tag_t name, uint32_t node, std::vector<OpRef> inputs,
-                                  std::span<OutputDef const>);
-
-  bool place(std::vector<GraphOrdering::record*>& stack);
-  void opdef_delete(OpDefMap::iterator);
-  void check_remove_multi_output(OpDefPtr const&);
-  void queue_deletion(OpDef&);
-  GraphStatus fold(Op const&, OpDef&);
-  void replace_opdef_with_opconst(OpDef& old, std::unique_ptr<pelk::OpDef_ConstBase>);
-  struct Merged;
-  GraphStatus merge_level(std::span<OpDef*>, Merged&);
-  GraphStatus merge_outputs(OpRef node, size_t count, Merged&);
-  GraphStatus run_once(Op const&);
 
   class Execution;  // one run, and what it holds
 

@@ -1,25 +1,28 @@
 // The definitions of a graph and the tables around them: who reads whom, what replaced what, which constants
 // there are.
+#include <algorithm>
+
 #include "include/graph.h"
 #include "include/log.h"
 
 using pelk::OpDef_ConstBase;
 
-OpDef* Graph::find(OpRef x) const {
-  auto const at = opdefs.find(x.id);
+OpDef* Graph::find(OpRef id) const {
+  auto const at = opdefs.find(id.id);
   return at == opdefs.end() ? nullptr : at->second.def.get();
 }
 
-OpRef Graph::real_id(OpRef x) const {
-  for (int lookups = 0; lookups < 200; ++lookups) {
-    auto const at = aliases.find(x.id);
-    if (at == aliases.end()) return x;
-    x.id = at->second;
+OpRef Graph::real_id(OpRef id) const {
+  constexpr int most_lookups = 200;
+  for (int i = 0; i < most_lookups; ++i) {
+    auto const alias = aliases.find(id.id);
+    if (alias == aliases.end()) return id;
+    id = {alias->second};
   }
   throw std::runtime_error("alias loop");
 }
 
-size_t Graph::num_consumers_of(OpRef x) const { return opdefs.at(x.id).consumers.size(); }
+size_t Graph::num_consumers_of(OpRef id) const { return opdefs.at(id.id).consumers.size(); }
 
 GraphStatus Graph::op_node_insert(std::unique_ptr<OpDef> def) {
   uint64_t const id = def->id.id;
@@ -28,13 +31,15 @@ GraphStatus Graph::op_node_insert(std::unique_ptr<OpDef> def) {
     log_line("tarsine/src/graph:3953:id %llx already in graph", id + 0ull);
     return 9;
   }
+  ordering.clear();
   entry.def = std::move(def);
   bool hanging = false;
   for (OpRef const input : entry.def->inputs) {
     auto at = opdefs.find(input.id);
     if (at == opdefs.end() && state_ == construction) at = opdefs.try_emplace(input.id).first;  // comes later
     if (at != opdefs.end()) {
-      at->second.consumers.insert(id);
+      std::set<uint64_t>& consumers = at->second.consumers;
+      consumers.insert(consumers.end(), id);  // new ids are mostly the highest
     } else {
       log_line("tarsine/src/graph:3979:tried to add hanging ref %llX to %llX", input.id + 0ull, id + 0ull);
       hanging = true;
@@ -60,88 +65,89 @@ GraphStatus Graph::internal_const_node(OpRef id, OutputDef const& d, void const*
     log_line("tarsine/src/graph:4012:id %llx already in graph", id.id + 0ull);
     return 9;
   }
-  opdefs[id.id].def = pelk::make_constant(*this, id, d, data, bytes);
-  return 0;
+  return op_node_insert(pelk::make_constant(*this, id, d, data, bytes));
 }
 
 namespace {
 
-// Ids that follow from the content, so that equal constants are made once.
-constexpr uint64_t float_scalar = 4097ull << 32, int_scalar = 4098ull << 32;
-constexpr uint64_t shapes[] = {4099ull << 32, 4100ull << 32, 4101ull << 32};
+// The high words of ids that follow from the content, so that equal constants are made once. The low word is
+// a scalar's bits or a shape's hash.
+constexpr uint64_t float_scalar_kind = 4097, int_scalar_kind = 4098, shape_kinds[] = {4099, 4100, 4101};
 
-bool same_shape(OpDef const& x, OutputDef const& d) {
-  return x.has(opdef_flag_constbase) && !x.get_tensor() && x.output.rank == d.rank &&
-         std::equal(d.max_sizes.begin(), d.max_sizes.begin() + std::min(d.rank, 8u),
-                    x.output.max_sizes.begin());
+// A constant that somebody asks for.
+struct Wanted {
+  OutputDef const& output;
+  void const* data;
+  size_t bytes;
+
+  bool is_shape() const { return !data || bytes == 0; }
+  bool is_scalar() const { return data && bytes == 4 && output.rank == 0; }
+
+  uint32_t shape_hash() const {
+    uint32_t hash = 11111111;
+    for (uint32_t const dim : output.dims()) hash = hash * 16789795 + dim;
+    return hash;
+  }
+  uint32_t scalar_bits() const {
+    uint32_t bits;
+    std::memcpy(&bits, data, sizeof bits);
+    return bits;
+  }
+  // Of a shape or a scalar: whether a node will do.
+  bool is(OpDef const& node) const {
+    if (!node.has(opdef_flag_constbase) || node.output.rank != output.rank) return false;
+    if (is_shape()) return !node.get_tensor() && std::ranges::equal(node.output.dims(), output.dims());
+    return node.get_tensor() && node.output.dtype == output.dtype &&
+           std::memcmp(node.const_data_ptr(), data, bytes) == 0;
+  }
+};
+
+// Whether the constant is under this id now: it was there before, or the id was free.
+bool share(Graph& g, OpRef id, Wanted const& c) {
+  if (OpDef const* const there = g.find(id)) return !there->has(opdef_flag_queued) && c.is(*there);
+  return !failed(g.internal_const_node(id, c.output, c.data, c.bytes));
 }
 
-bool same_scalar(OpDef const& x, DType type, uint32_t bits) {
-  Tensor const* const t = x.get_tensor();
-  if (!t || x.output.rank != 0 || x.output.dtype != type || !t->raw_data()) return false;
-  uint32_t stored;
-  return std::memcpy(&stored, t->raw_data(), 4), stored == bits;
+OpRef make_unshared(Graph& g, OpDef const& ref, Wanted const& c) {
+  OpRef const id = g.new_id(ref.id);
+  if (failed(g.internal_const_node(id, c.output, c.data, c.bytes))) throw std::runtime_error("id is not new");
+  return id;
 }
 
-uint32_t shape_hash(OutputDef const& d) {
-  uint32_t h = 11111111;
-  for (uint32_t i = 0; i < std::min(d.rank, 8u); ++i) h = h * 16789795 + d.max_sizes[i];
-  return h;
+OpRef make_scalar(Graph& g, OpDef const& ref, uint64_t kind, Wanted const& c) {
+  OpRef const id = {kind << 32 | c.scalar_bits()};
+  return share(g, id, c) ? id : make_unshared(g, ref, c);
+}
+
+OpRef make_shape(Graph& g, OpDef const& ref, Wanted const& c) {
+  for (uint64_t const kind : shape_kinds)
+    if (OpRef const id = {kind << 32 | c.shape_hash()}; share(g, id, c)) return id;
+  return make_unshared(g, ref, c);
+}
+
+OutputDef vector_def(DType type, size_t rows, size_t n, float step = 0) {
+  return {4, type, {1, 1, uint32_t(rows), uint32_t(n / rows)}, 0, step};
 }
 
 }  // namespace
 
-// Uses the node under `id` if it is `same`, or makes it there if the id is free; else id stays 0.
-template <class Same>
-static OpRef shared_constant(Graph& g, uint64_t id, OutputDef const& d, void const* data, size_t bytes,
-                             Same same) {
-  OpDef const* const there = g.find({id});
-  if (there && (there->has(opdef_flag_queued) || !same(*there))) return {};
-  if (!there && failed(g.internal_const_node({id}, d, data, bytes))) return {};
-  return {id};
-}
-
-static OpRef unshared_constant(Graph& g, OpDef const& ref, OutputDef const& d, void const* data,
-                               size_t bytes) {
-  OpRef const id = g.new_id(ref.id);
-  g.internal_const_node(id, d, data, bytes);
-  return id;
-}
-
-static OpRef scalar_constant(Graph& g, OpDef const& ref, uint64_t kind, OutputDef const& d,
-                             void const* data) {
-  uint32_t bits;
-  std::memcpy(&bits, data, 4);
-  auto const same = [&](OpDef const& x) { return same_scalar(x, d.dtype, bits); };
-  OpRef const shared = shared_constant(g, kind | bits, d, data, 4, same);
-  return shared.id ? shared : unshared_constant(g, ref, d, data, 4);
-}
-
 OpRef Graph::gen_Const_int32_common(OpDef const& ref, OutputDef const& d, void const* data, size_t bytes) {
-  if (data && bytes == 4 && d.rank == 0) return scalar_constant(*this, ref, int_scalar, d, data);
-  if (!data || bytes == 0)
-    for (uint64_t const kind : ::shapes)
-      if (OpRef const x = shared_constant(*this, kind | shape_hash(d), d, nullptr, 0,
-                                          [&](OpDef const& x) { return same_shape(x, d); });
-          x.id)
-        return x;
-  return unshared_constant(*this, ref, d, data, bytes);
+  Wanted const c = {d, data, bytes};
+  if (c.is_shape()) return make_shape(*this, ref, c);
+  return c.is_scalar() ? make_scalar(*this, ref, int_scalar_kind, c) : make_unshared(*this, ref, c);
 }
 
 OpRef Graph::gen_Const_float_common(OpDef const& ref, OutputDef const& d, void const* data, size_t bytes) {
-  if (data && bytes == 4 && d.rank == 0) return scalar_constant(*this, ref, float_scalar, d, data);
-  return unshared_constant(*this, ref, d, data, bytes);
+  Wanted const c = {d, data, bytes};
+  return c.is_scalar() ? make_scalar(*this, ref, float_scalar_kind, c) : make_unshared(*this, ref, c);
 }
 
 OpRef Graph::gen_Shape(OpDef const& ref, std::span<uint32_t const> dims) {
-  OutputDef d = {uint32_t(dims.size() > 8 ? 1 : dims.size()), DType::Int32};
+  OutputDef d = {uint32_t(dims.size() > OutputDef::most_dims ? 1 : dims.size()), DType::Int32};
   std::copy_n(dims.begin(), d.rank, d.max_sizes.begin());
   return gen_Const_int32_common(ref, d, nullptr, 0);
 }
 
-static OutputDef vector_def(DType type, size_t rows, size_t n, float step = 0) {
-  return {4, type, {1, 1, uint32_t(rows), uint32_t(n / rows)}, 0, step};
-}
 OpRef Graph::gen_Const_scalar_int32(OpDef const& ref, int32_t v) {
   return gen_Const_int32_common(ref, {0, DType::Int32, {1, 1, 1, 1}}, &v, sizeof v);
 }
@@ -159,59 +165,102 @@ OpRef Graph::gen_Const_float_vec(OpDef const& ref, std::span<float const> v) {
 }
 OpRef Graph::gen_Const_1D_array_int32(OpDef const& ref, int32_t value, uint32_t n) {
   std::vector<int32_t> const all(n, value);
-  return gen_Const_int32_common(ref, vector_def(DType::Int32, 1, n, 1), all.data(), 4 * n);
+  return gen_Const_int32_common(ref, vector_def(DType::Int32, 1, n, 1), all.data(), n * sizeof value);
 }
 OpRef Graph::gen_Const_1D_array_float(OpDef const& ref, float value, uint32_t n) {
   std::vector<float> const all(n, value);
-  return gen_Const_float_common(ref, vector_def(DType::Float32, 1, n, 1), all.data(), 4 * n);
+  return gen_Const_float_common(ref, vector_def(DType::Float32, 1, n, 1), all.data(), n * sizeof value);
 }
 
 OpRef Graph::try_reduce_const(std::unique_ptr<OpDef_ConstBase> def) {
-  uint32_t const hash = def->content_hash();
-  auto [at, end] = constants.equal_range(hash);
-  for (; at != end; ++at) {
-    if (OpDef_ConstBase::compare(*def, *at->second) != 0) continue;
-    if (!at->second->has(opdef_flag_dead)) return at->second->id;
-    constants.erase(at);
-    break;
+  OpDef_ConstBase& constant = *def;
+  auto const [first, last] = constants.equal_range(constant.content_hash());
+  auto const equal = std::find_if(
+      first, last, [&](auto const& entry) { return OpDef_ConstBase::compare(constant, *entry.second) == 0; });
+  if (equal != last) {
+    if (!equal->second->has(opdef_flag_dead)) return equal->second->id;
+    constants.erase(equal);
   }
-  def->flags |= opdef_flag_in_const_table;
-  constants.emplace(hash, def.get());
-  OpRef const id = def->id;
-  opdefs[id.id].def = std::move(def);
-  return id;
+  if (failed(op_node_insert(std::move(def)))) throw std::runtime_error("id is not new");
+  constant.flags |= opdef_flag_in_const_table;
+  constants.emplace(constant.content_hash(), &constant);
+  return constant.id;
 }
 
 // ---- Replacing
 
-int Graph::remap_id(OpRef from, OpRef to, bool lower_survives) {
-  auto source = opdefs.find(from.id);
-  if (from == to || source == opdefs.end() || source->second.consumers.empty()) return 0;
-  auto target = opdefs.try_emplace(to.id).first;
-  bool const swapped = lower_survives && from < to;
-  if (swapped && target->second.consumers.empty()) return 1;
-  if (swapped) std::swap(from, to), std::swap(source, target);
+namespace {
 
-  aliases.insert_or_assign(aliases.end(), from.id, to.id);
-  if (source->second.def) source->second.def->flags |= opdef_flag_replaced;
-  std::set<uint64_t> redirected = std::exchange(source->second.consumers, {});
-  int failures = 0;
-  std::erase_if(redirected, [&](uint64_t id) {
-    auto const consumer = opdefs.find(id);
-    OpDef* const def = consumer == opdefs.end() ? nullptr : consumer->second.def.get();
-    if (!def) log_line("tarsine/src/graph:4094:node %llx not found in remap_id", id + 0ull);
-    if (!def || std::count(def->inputs.begin(), def->inputs.end(), from) == 0) return ++failures, true;
-    std::replace(def->inputs.begin(), def->inputs.end(), from, to);
-    std::erase_if(consumer->second.memos, [&](auto const& memo) { return !memo->on_remap(from, to); });
+// Puts `to` wherever `from` stands among the inputs of a node; false where it stands nowhere. A node with
+// thousands of inputs may have each replaced in turn, so it gets an index of them.
+bool replace_input(OpDefPtr& node, OpRef from, OpRef to) {
+  constexpr size_t most_to_search = 256;
+  std::vector<OpRef>& inputs = node.def->inputs;
+  if (inputs.size() <= most_to_search) {
+    auto const first = std::find(inputs.begin(), inputs.end(), from);
+    std::replace(first, inputs.end(), from, to);
+    return first != inputs.end();
+  }
+  if (!node.input_places) {
+    node.input_places = std::make_unique<std::multimap<OpRef, uint32_t>>();
+    for (uint32_t i = 0; i < inputs.size(); ++i)
+      node.input_places->emplace_hint(node.input_places->end(), inputs[i], i);
+  }
+  bool found = false;
+  while (auto place = node.input_places->extract(from)) {
+    inputs[place.mapped()] = to;
+    place.key() = to;
+    node.input_places->insert(node.input_places->end(), std::move(place));
+    found = true;
+  }
+  return found;
+}
+
+// Lets one consumer read another node; false where it did not read `from`.
+bool redirect(Graph& g, uint64_t consumer, OpRef from, OpRef to) {
+  auto const at = g.opdefs.find(consumer);
+  if (at == g.opdefs.end() || !at->second.def) {
+    log_line("tarsine/src/graph:4094:node %llx not found in remap_id", consumer + 0ull);
     return false;
-  });
-  auto& others = target->second.consumers;
-  if (others.size() < redirected.size()) others.swap(redirected);
-  others.merge(redirected);
-  if (failures)
+  }
+  if (!replace_input(at->second, from, to)) return false;
+  std::erase_if(at->second.memos, [&](auto const& memo) { return !memo->on_remap(from, to); });
+  return true;
+}
+
+}  // namespace
+
+int Graph::remap_id(OpRef from, OpRef to, bool lower_survives) {
+  auto const is_read = [this](OpRef id) { return opdefs.contains(id.id) && num_consumers_of(id) > 0; };
+  if (from == to || !is_read(from)) return 0;
+  bool const turned = lower_survives && from < to;
+  if (turned && !is_read(to)) return 1;
+  OpRef const old = turned ? to : from, survivor = turned ? from : to;
+
+  ordering.clear();
+  aliases.insert_or_assign(aliases.end(), old.id, survivor.id);
+  OpDefPtr& entry = opdefs.at(old.id);
+  if (entry.def) entry.def->flags |= opdef_flag_replaced;
+  std::set<uint64_t> moved = std::exchange(entry.consumers, {});
+  int const failures = std::erase_if(moved, [&](uint64_t id) { return !redirect(*this, id, old, survivor); });
+  std::set<uint64_t>& consumers = opdefs[survivor.id].consumers;
+  if (consumers.size() < moved.size()) consumers.swap(moved);  // the smaller set goes into the larger
+  consumers.merge(moved);
+  if (failures) {
     log_line("tarsine/src/graph:4135:failed to find %d refs in remap_id(%llx,%llx)", failures, from.id + 0ull,
-             to.id + 0ull);
-  return swapped;
+             survivor.id + 0ull);
+  }
+  return turned;
+}
+
+// ---- Memos
+
+OpDefMemoBase* Graph::find_memo_by_type(OpRef id, std::type_info const& type) const {
+  auto const at = opdefs.find(id.id);
+  if (at == opdefs.end()) return nullptr;
+  for (auto newest = at->second.memos.rbegin(); newest != at->second.memos.rend(); ++newest)
+    if (OpDefMemoBase& memo = **newest; typeid(memo) == type) return &memo;
+  return nullptr;
 }
 
 void Graph::add_memo(OpRef id, std::unique_ptr<OpDefMemoBase> memo) {

@@ -5,9 +5,80 @@
 
 namespace {
 
-constexpr uint32_t most_outputs = 4096;
+bool is_proper(OutputDef const& d) { return d.rank <= OutputDef::most_dims && d.dtype <= DType::Float16; }
 
-bool valid(OutputDef const& d) { return d.rank <= 8 && uint32_t(d.dtype) <= uint32_t(DType::Float16); }
+GraphStatus check_package(uint32_t node, std::string const& op) {
+  std::optional<std::string> const package = pelk::package_of_op_name(op);
+  if (!package) {
+    log_line("tarsine/src/graph:1218:append_node, node %x has invalid op name %s", node, op.c_str());
+    return 16;
+  }
+  if (!package->empty() && !pelk::find_op_package(*package)) {
+    log_line(
+        "tarsine/src/graph:1222:append_node, node %x with op name %s refers to unregistered op package %s",
+        node, op.c_str(), package->c_str());
+    return 16;
+  }
+  return 0;
+}
+
+GraphStatus check_outputs(uint32_t node, std::span<OutputDef const> outputs) {
+  if (outputs.size() > OpRef::most_outputs) return 9;  // the ids of further ones belong to other nodes
+  GraphStatus status = 0;
+  for (size_t i = 0; i < outputs.size(); ++i) {
+    if (is_proper(outputs[i])) continue;
+    log_line("tarsine/src/graph:1232:node %X, output %d  has improper OutputDef", node, int(i));
+    status = 7;
+  }
+  return status;
+}
+
+// The nodes that a client's inputs mean.
+GraphStatus resolve_inputs(Graph const& g, uint32_t node, std::span<InputDef const> inputs,
+                           std::vector<OpRef>& resolved) {
+  resolved.reserve(inputs.size());
+  for (InputDef const& input : inputs) {
+    if (input.node == 0 || input.node == node) {
+      log_line("tarsine/src/graph:1275:node %x has input with id %x", node, input.node);
+      return 9;
+    }
+    if (input.output >= OpRef::most_outputs) {
+      log_line("tarsine/src/graph:1283:Output index too high (max %d): %X:%d, ref in op id %X",
+               int(OpRef::most_outputs - 1), input.node, int(input.output), node);
+      return 9;
+    }
+    resolved.push_back(g.real_id(OpRef::output(input.output, input.node)));
+  }
+  return 0;
+}
+
+GraphStatus insert_node(Graph& g, pelk::string_tag_t name, uint32_t node, std::vector<OpRef> inputs,
+                        std::span<OutputDef const> outputs) {
+  uint32_t const n = outputs.size();
+  if (n <= 1) {
+    OutputDef const* const output = n ? &outputs[0] : nullptr;
+    return g.op_node_insert(std::make_unique<OpDef>(g, OpRef{node}, name, std::move(inputs), output));
+  }
+  static pelk::string_tag_t const out_name = pelk::make_opname("$Out");
+  OutputDef const several = {0, DType::Multi, {}, int32_t(n), 1};
+  OpRef const id = OpRef::output(OpRef::multi_output, node);
+  auto def = std::make_unique<OpDef>(g, id, name, std::move(inputs), &several);
+  for (uint32_t j = 0; j < n; ++j) {
+    OpRef const marker = g.gen_Shape(*def, std::array{0u, 0u, n, j});
+    auto out =
+        std::make_unique<OpDef>(g, OpRef::output(j, node), out_name, std::vector{id, marker}, &outputs[j]);
+    if (GraphStatus const status = g.op_node_insert(std::move(out)); failed(status)) return status;
+  }
+  return g.op_node_insert(std::move(def));
+}
+
+// Empty where the description is improper, no tensor is described so, or the bytes are too few for it.
+std::unique_ptr<pelk::OpDef_ConstBase> client_constant(Graph& g, OpRef id, OutputDef const& d,
+                                                       void const* data, size_t bytes) {
+  try {
+    return is_proper(d) ? pelk::make_constant(g, id, d, data, bytes) : nullptr;
+  } catch (std::runtime_error const&) { return nullptr; }
+}
 
 }  // namespace
 
@@ -36,84 +107,30 @@ GraphStatus Graph::do_append_node(std::string const& op, uint32_t node, std::spa
     log_line("tarsine/src/graph:1210:can't add node with zero id");
     return 9;
   }
-  std::optional<std::string> const package = pelk::package_of_op_name(op);
-  if (!package) {
-    log_line("tarsine/src/graph:1218:append_node, node %x has invalid op name %s", node, op.c_str());
-    return 16;
-  }
-  if (!package->empty() && !pelk::find_op_package(*package)) {
-    log_line(
-        "tarsine/src/graph:1222:append_node, node %x with op name %s refers to unregistered op package %s",
-        node, op.c_str(), package->c_str());
-    return 16;
-  }
-  bool sound = outputs.size() <= most_outputs;
-  for (size_t i = 0; i < outputs.size(); ++i)
-    if (!valid(outputs[i])) {
-      log_line("tarsine/src/graph:1232:node %X, output %d  has improper OutputDef", node, int(i));
-      sound = false;
-    }
-  if (!sound) return outputs.size() > most_outputs ? 9 : 7;
+  if (GraphStatus const status = check_package(node, op)) return status;
+  if (GraphStatus const status = check_outputs(node, outputs)) return status;
   if (aliases.contains(node)) {
     log_line("tarsine/src/graph:1243:id %llx already in graph", node + 0ull);
     return 9;
   }
-  std::vector<OpRef> references;
-  if (GraphStatus const status = client_inputs(node, inputs, references)) return status;
-
   pelk::string_tag_t const name = pelk::make_opname(op);
-  bool const several = outputs.size() > 1;
-  OpRef const id = OpRef::output(several ? OpRef::multi_output : 0, node);
-  if (name == pelk::make_opname("Input")) {
-    if (input_node.id) {
-      log_line("tarsine/src/graph:1253:graph has second Input node (nids = %llX and %llX",
-               input_node.id + 0ull, id.id + 0ull);
-      return 9;
-    }
-    input_node = id;
-  } else if (name == pelk::make_opname("Output")) {
-    if (output_node.id) {
-      log_line("tarsine/src/graph:1260:graph has second Output node (nids = %llX and %llX",
-               output_node.id + 0ull, id.id + 0ull);
-      return 9;
-    }
-    output_node = {node};
+  bool const is_input = name == "k::Input", is_output = name == "k::Output";
+  if (is_input && input_node.id) {
+    log_line("tarsine/src/graph:1253:graph has second Input node (nids = %llX and %llX", input_node.id + 0ull,
+             node + 0ull);
+    return 9;
   }
-  if (several) return append_multi_output(name, node, std::move(references), outputs);
-  OutputDef const* const out = outputs.empty() ? nullptr : outputs.data();
-  return op_node_insert(std::make_unique<OpDef>(*this, id, name, std::move(references), out));
-}
-
-GraphStatus Graph::client_inputs(uint32_t node, std::span<InputDef const> inputs,
-                                 std::vector<OpRef>& to) const {
-  for (InputDef const& i : inputs) {
-    if (i.node == 0 || i.node == node) {
-      log_line("tarsine/src/graph:1275:node %x has input with id %x", node, i.node);
-      return 9;
-    }
-    if (i.output >= most_outputs) {
-      log_line("tarsine/src/graph:1283:Output index too high (max %d): %X:%d, ref in op id %X",
-               int(most_outputs - 1), i.node, int(i.output), node);
-      return 9;
-    }
-    to.push_back(real_id(OpRef::output(i.output, i.node)));
+  if (is_output && output_node.id) {
+    log_line("tarsine/src/graph:1260:graph has second Output node (nids = %llX and %llX",
+             output_node.id + 0ull, node + 0ull);
+    return 9;
   }
+  std::vector<OpRef> resolved;
+  if (GraphStatus const status = resolve_inputs(*this, node, inputs, resolved)) return status;
+  if (GraphStatus const status = insert_node(*this, name, node, std::move(resolved), outputs)) return status;
+  if (is_input) input_node = OpRef::output(outputs.size() > 1 ? OpRef::multi_output : 0, node);
+  if (is_output) output_node = {node};
   return 0;
-}
-
-GraphStatus Graph::append_multi_output(pelk::string_tag_t name, uint32_t node, std::vector<OpRef> inputs,
-                                       std::span<OutputDef const> outputs) {
-  OutputDef const all = {0, DType::Multi, {}, int32_t(outputs.size()), 1};
-  OpRef const id = OpRef::output(OpRef::multi_output, node);
-  auto def = std::make_unique<OpDef>(*this, id, name, std::move(inputs), &all);
-  static pelk::string_tag_t const selector = pelk::make_opname("$Out");
-  for (uint32_t j = 0; j < outputs.size(); ++j) {
-    OpRef const marker = gen_Shape(*def, std::array{0u, 0u, uint32_t(outputs.size()), j});
-    auto out = std::make_unique<OpDef>(*this, OpRef::output(j, node), selector, std::vector{id, marker},
-                                       &outputs[j]);
-    if (GraphStatus const status = op_node_insert(std::move(out)); failed(status)) return status;
-  }
-  return op_node_insert(std::move(def));
 }
 
 GraphStatus Graph::append_const_node(uint32_t node, OutputDef const& d, void const* data, size_t bytes) {
@@ -137,10 +154,7 @@ GraphStatus Graph::do_append_const_node(uint32_t node, OutputDef const& d, void 
     return 9;
   }
   OpRef const id = {node};
-  std::unique_ptr<pelk::OpDef_ConstBase> def;
-  try {
-    if (valid(d)) def = pelk::make_constant(*this, id, d, data, bytes);
-  } catch (std::runtime_error const&) {}  // too little data, or no tensor for it
+  std::unique_ptr<pelk::OpDef_ConstBase> def = client_constant(*this, id, d, data, bytes);
   if (!def) {
     log_line("tarsine/src/graph:1329:const node %X has improper OutputDef", node);
     return 7;
@@ -154,10 +168,10 @@ GraphStatus Graph::do_append_const_node(uint32_t node, OutputDef const& d, void 
     return 9;
   }
   OpRef const lives_at = try_reduce_const(std::move(def));
-  if (lives_at != id) {
-    remap_id(id, lives_at);
-    aliases[id.id] = lives_at.id;
-  }
+  if (lives_at == id) return 0;
+  remap_id(id, lives_at);  // for the nodes that named it before it came
+  if (auto const named = opdefs.find(node); named != opdefs.end()) opdefs.erase(named);
+  aliases[node] = lives_at.id;
   return 0;
 }
 
@@ -169,16 +183,31 @@ bool Graph::is_opname_registered(std::string const& name) {
 
 namespace {
 
-template <class T> void add_to_all(std::vector<std::byte>& data, uint32_t x) {
+template <class T> void add_to_all(std::span<std::byte> data, T addend) {
   for (size_t at = 0; at + sizeof(T) <= data.size(); at += sizeof(T)) {
     T value;
     std::memcpy(&value, &data[at], sizeof value);
-    if constexpr (std::is_integral_v<T>)
-      value = T(value + x);
-    else
-      value = value + T(float(x));
+    value = value + addend;
     std::memcpy(&data[at], &value, sizeof value);
   }
+}
+
+// Whole numbers wrap. False for a type without elements.
+bool add_to_all(std::span<std::byte> data, DType type, uint32_t addend) {
+  if (type == DType::Float32) {
+    add_to_all(data, float(addend));
+  } else if (type == DType::Float16) {
+    add_to_all(data, Float16(float(addend)));
+  } else if (element_size(type) == 1) {
+    add_to_all(data, uint8_t(addend));
+  } else if (element_size(type) == 2) {
+    add_to_all(data, uint16_t(addend));
+  } else if (element_size(type) == 4) {
+    add_to_all(data, addend);
+  } else {
+    return false;
+  }
+  return true;
 }
 
 }  // namespace
@@ -198,39 +227,19 @@ GraphStatus Graph::fixup_axis_const_node(uint32_t axis_node, uint32_t new_node, 
     log_line("tarsine/src/graph:3759:fixup_axis_const_node, did not find axis node %d", int(axis_node));
     return 10;
   }
-  Tensor const* const t = axis->get_tensor();
   DType const type = axis->output.dtype;
-  size_t const bytes = !t ? 0 : axis->output.rank == 0 ? element_size(type) : t->total_storage_bytes();
+  size_t const bytes = axis->const_data_len();
   if (bytes == 0) {
     log_line("tarsine/src/graph:3795:fixup_axis_const_node, invalid node %d dtype %d len %zu", int(axis_node),
              int(type), bytes);
     return 10;
   }
-  auto const* const from = static_cast<std::byte const*>(t->raw_data());
+  auto const* const from = static_cast<std::byte const*>(axis->const_data_ptr());
   std::vector<std::byte> data(from, from + bytes);
-  switch (type) {
-    case DType::QUint8:
-    case DType::QInt8:
-      add_to_all<uint8_t>(data, backfill);
-      break;
-    case DType::QUInt16:
-    case DType::QInt16:
-      add_to_all<uint16_t>(data, backfill);
-      break;
-    case DType::Int32:
-    case DType::QInt32:
-      add_to_all<uint32_t>(data, backfill);
-      break;
-    case DType::Float32:
-      add_to_all<float>(data, backfill);
-      break;
-    case DType::Float16:
-      add_to_all<Float16>(data, backfill);
-      break;
-    default:
-      log_line("tarsine/src/graph:3782:fixup_axis_const_node, node id %d invalid dtype %d", int(axis_node),
-               int(type));
-      return 10;
+  if (!add_to_all(data, type, backfill)) {
+    log_line("tarsine/src/graph:3782:fixup_axis_const_node, node id %d invalid dtype %d", int(axis_node),
+             int(type));
+    return 10;
   }
   OutputDef const d = {axis->output.rank, type, axis->output.max_sizes};
   return append_const_node(new_node, d, data.data(), data.size());

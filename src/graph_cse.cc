@@ -1,93 +1,125 @@
-// Nodes that compute the same thing become one. Equal nodes have equal inputs, so they stand on one level:
-// each level is sorted, and neighbours are compared.
+// Nodes that compute the same thing become one. Equal nodes have equal inputs, so they stand on one level,
+// and whatever is merged there shows on the levels above. Each level is sorted, and neighbours are compared.
+#include <algorithm>
+
 #include "include/graph.h"
 #include "include/log.h"
 
-// What a pass has changed so far.
-struct Graph::Merged {
-  std::set<OpDef const*> losers;
-  bool levels_hold = true;
-};
+namespace {
 
-GraphStatus Graph::common_subexpr_eliminate(bool keep_ordering) {
-  auto& sorted = ordering.sorted;
-  Merged merged;
-  for (auto first = sorted.begin(); first != sorted.end();) {
-    auto const last =
-        std::find_if(first, sorted.end(), [&](auto const* r) { return r->level != (*first)->level; });
-    std::vector<OpDef*> level;
-    for (auto r = first; r != last; ++r)
-      if ((*r)->def) level.push_back((*r)->def);
-    std::stable_sort(level.begin(), level.end(),
-                     [](OpDef const* a, OpDef const* b) { return OpDef::compare_less(*a, *b); });
-    if (GraphStatus const status = merge_level(level, merged)) return status;
-    first = last;
+using Record = Graph::GraphOrdering::record;
+
+// Two merged nodes with several outputs leave their "$Out" nodes double: of each output, the first stays.
+// `count` nodes "$Out" read the node `id`.
+GraphStatus cse_reduce_Out_nodes(Graph& g, OpRef id, size_t count) {
+  OpDef const* const node = g.find(id);
+  uint32_t const n = node ? Graph::truegraph_n_outputs(*node) : 0;
+  if (n < 2 || n > OpRef::most_outputs) {
+    log_line("tarsine/src/graph:1670:$Out has bad predecessor");
+    return 255;
   }
-  if (merged.losers.empty()) return 0;
-  if (!keep_ordering) return ordering.valid = false, 0;
-  if (!merged.levels_hold) return order_nodes(true);
-  std::erase_if(sorted, [&](auto const* r) { return merged.losers.contains(r->def); });
-  return collect_deletable_nodes();
-}
-
-GraphStatus Graph::merge_level(std::span<OpDef*> level, Merged& merged) {
-  for (size_t i = 0, n; i < level.size(); i += n) {
-    OpDef* kept = level[i];
-    bool const selects = kept->has(opdef_flag_out);
-    auto const alike = [&](OpDef const* x) {
-      return selects ? x->has(opdef_flag_out) && x->inputs[0] == kept->inputs[0]
-                     : OpDef::compare_eq(*kept, *x);
-    };
-    for (n = 1; i + n < level.size() && alike(level[i + n]); ++n) {}
-    if (n == 1) continue;
-    if (selects) {
-      if (GraphStatus const status = merge_outputs(kept->inputs[0], n, merged)) return status;
-      continue;
+  std::set<uint64_t> const& consumers = g.opdefs.at(id.id).consumers;
+  if (consumers.size() != count) {
+    log_line("tarsine/src/graph:1680:Bad multi-out structure at %llX", id.id + 0ull);
+    return 255;
+  }
+  std::vector<OpDef const*> kept(n);  // by output
+  for (uint64_t const consumer : consumers) {
+    OpDef& out = *g.find({consumer});
+    std::optional<Graph::OutputMarker> const marker = g.output_marker(out);
+    if (!marker || marker->outputs != n || marker->index >= n) {
+      log_line("tarsine/src/graph:1701:Bad multi-out structure at %llX", id.id + 0ull);
+      return 255;
     }
-    for (OpDef* other : level.subspan(i + 1, n - 1)) {
-      if (remap_id(other->id, kept->id, true) == 1) std::swap(kept, other);
-      queue_deletion(*other);
-      merged.losers.insert(other);
+    OpDef const*& first = kept[marker->index];
+    if (!first) {
+      first = &out;
+    } else if (pelk::compare_eq(first->output, out.output)) {
+      g.remap_id(out.id, first->id);
+      g.queue_deletion(out);
+    } else {
+      log_line("tarsine/src/graph:1711:Bad Multi-output merge: OutputDef mismatch, output %d of %llX",
+               int(marker->index), id.id + 0ull);
+      return 255;
     }
   }
   return 0;
 }
 
-// Two merged nodes with several outputs leave their "$Out" nodes double.
-GraphStatus Graph::merge_outputs(OpRef id, size_t count, Merged& merged) {
-  OpDef const* const node = find(id);
-  uint32_t const n = node && node->output.dtype == DType::Multi ? truegraph_n_outputs(*node) : 0;
-  if (n < 2 || n > 4096) {
-    log_line("tarsine/src/graph:1670:$Out has bad predecessor");
-    return 255;
+// A node of the level at hand. Nodes that belong together have the same key, and few others do: most of the
+// sorting needs no look at the definitions.
+struct Candidate {
+  uint64_t key;
+  OpDef* def;
+
+  explicit Candidate(OpDef& node) : key(key_of(node)), def(&node) {}
+
+  static uint64_t key_of(OpDef const& node) {
+    if (node.has(opdef_flag_constbase)) return static_cast<pelk::OpDef_ConstBase const&>(node).content_hash();
+    if (node.has(opdef_flag_out)) return node.inputs[0].id;
+    uint64_t key = 0;
+    for (OpRef const input : node.inputs) key = key * 0x9E3779B97F4A7C15 + input.id;  // any large odd factor
+    return key;
   }
-  std::vector<uint64_t> const consumers(opdefs.at(id.id).consumers.begin(), opdefs.at(id.id).consumers.end());
-  if (consumers.size() != count) {
-    log_line("tarsine/src/graph:1680:Bad multi-out structure at %llX", id.id + 0ull);
-    return 255;
+  bool operator<(Candidate const& other) const {
+    return key != other.key ? key < other.key : OpDef::compare_less(*def, *other.def);
   }
-  std::vector<OpDef*> slots(n);
-  for (uint64_t const consumer : consumers) {
-    OpDef* const out = find({consumer});
-    uint32_t const j = truegraph_source_id({consumer}).output;
-    if (j >= n) {
-      log_line("tarsine/src/graph:1701:Bad multi-out structure at %llX", id.id + 0ull);
-      return 255;
-    }
-    OpDef*& kept = slots[j];
-    if (!kept) {
-      kept = out;
-      continue;
-    }
-    if (!pelk::compare_eq(kept->output, out->output)) {
-      log_line("tarsine/src/graph:1711:Bad Multi-output merge: OutputDef mismatch, output %d of %llX", int(j),
-               id.id + 0ull);
-      return 255;
-    }
-    remap_id(out->id, kept->id);
-    merged.levels_hold &= out->inputs[1] == kept->inputs[1];
-    queue_deletion(*out);
-    merged.losers.insert(out);
+  // Equal nodes belong together, and so do all outputs of one node.
+  bool belongs_to(Candidate const& first) const {
+    if (key != first.key) return false;
+    return first.def->has(opdef_flag_out) ? def->has(opdef_flag_out) : OpDef::compare_eq(*first.def, *def);
   }
+};
+
+// Of equal nodes, in the order of their ids, the first stays.
+GraphStatus merge_group(Graph& g, std::span<Candidate const> group) {
+  OpDef const& first = *group[0].def;
+  if (first.has(opdef_flag_out)) return cse_reduce_Out_nodes(g, first.inputs[0], group.size());
+  for (Candidate const& other : group.subspan(1)) {
+    g.remap_id(other.def->id, first.id);
+    g.queue_deletion(*other.def);
+  }
+  return 0;
+}
+
+GraphStatus merge_level(Graph& g, std::span<Record* const> records) {
+  if (records.size() < 2) return 0;
+  std::vector<Candidate> level;
+  level.reserve(records.size());
+  for (Record const* const r : records)
+    if (r->def) level.emplace_back(*r->def);
+  std::stable_sort(level.begin(), level.end());
+  for (auto first = level.begin(), last = first; first != level.end(); first = last) {
+    last = std::find_if(first + 1, level.end(), [&](Candidate const& c) { return !c.belongs_to(*first); });
+    if (last - first < 2) continue;
+    if (GraphStatus const status = merge_group(g, {first, last}); failed(status)) return status;
+  }
+  return 0;
+}
+
+// Merging moves no node to another level, so the order holds for those that are left.
+void strike_queued(Graph::GraphOrdering& order) {
+  std::erase_if(order.sorted, [](Record* r) {
+    if (!r->def || !r->def->has(opdef_flag_queued)) return false;
+    r->def = nullptr;
+    return true;
+  });
+}
+
+}  // namespace
+
+GraphStatus Graph::common_subexpr_eliminate(bool keep_ordering) {
+  GraphOrdering order = std::exchange(ordering, {});  // the graph would drop it with the first change
+  for (auto first = order.sorted.begin(), last = first; first != order.sorted.end(); first = last) {
+    last = std::find_if(first, order.sorted.end(), [&](Record* r) { return r->level != (*first)->level; });
+    if (GraphStatus const status = merge_level(*this, {first, last}); failed(status)) return status;
+  }
+  if (!keep_ordering || !order.valid) return 0;
+  if (!pending_deletions.empty()) {
+    strike_queued(order);
+    if (GraphStatus const status = collect_deletable_nodes(); failed(status)) return status;
+    if (order.sorted.size() != opdefs.size()) return order_nodes(true);  // some took an input along
+  }
+  ordering = std::move(order);
   return 0;
 }

@@ -1,76 +1,176 @@
-// The order of the definitions, and the removal of those that nobody needs.
+// The order of the definitions, and the removal of those that nobody needs. Nothing here recurses: a graph
+// may be as deep as it is long.
+#include <algorithm>
+#include <numeric>
+
 #include "include/graph.h"
 #include "include/log.h"
 
-static constexpr uint32_t unplaced = ~0u, on_path = ~0u - 1;
+// ---- Order
 
-// Levels come from the sinks down, with a stack of our own: a graph may be deep.
+namespace {
+
+using Record = Graph::GraphOrdering::record;
+
+// Levels of records that have none yet.
+constexpr uint32_t unplaced = ~0u, on_path = ~0u - 1;
+
+// Finds levels from the sinks down, depth first.
+class LevelFinder {
+ public:
+  explicit LevelFinder(std::span<Record> by_id) : records_(by_id) {}
+
+  // Gives a level to the record and to all that it reads. False for a loop.
+  bool place(Record& sink) {
+    enter(sink);
+    while (!path_.empty()) {
+      Visit& visit = path_.back();
+      if (visit.inputs.empty()) {
+        visit.record->level = visit.level;
+        path_.pop_back();
+        continue;
+      }
+      Record* const input = find(visit.inputs.front(), *visit.record);
+      if (input && input->level == on_path) return false;
+      if (input && input->level == unplaced) {
+        enter(*input);
+        continue;
+      }
+      visit.level = std::max(visit.level, input ? input->level + 1 : 1);
+      visit.record->const_derived &= input && input->const_derived;
+      visit.inputs = visit.inputs.subspan(1);
+    }
+    return true;
+  }
+
+ private:
+  struct Visit {
+    Record* record;
+    std::span<OpRef const> inputs;  // those that `level` doesn't count yet
+    uint32_t level = 0;
+  };
+
+  void enter(Record& r) {
+    r.level = on_path;
+    r.const_derived = !r.def->has(opdef_flag_no_fold);
+    path_.push_back({&r, r.def->inputs});
+  }
+
+  // Null for a node that the graph has never heard of. Most inputs were made shortly before their reader.
+  Record* find(OpRef input, Record const& reader) const {
+    constexpr size_t near = 8;
+    size_t const at = &reader - records_.data();
+    bool const is_near = at >= near && records_[at - near].id <= input.id && input.id < reader.id;
+    std::span const range = is_near ? records_.subspan(at - near, near) : records_;
+    auto const found = std::ranges::lower_bound(range, input.id, {}, &Record::id);
+    return found != range.end() && found->id == input.id ? &*found : nullptr;
+  }
+
+  std::span<Record> const records_;
+  std::vector<Visit> path_;
+};
+
+}  // namespace
+
 GraphStatus Graph::order_nodes(bool make_sorted) {
-  ordering = {};
-  auto& records = ordering.records;
-  std::vector<GraphOrdering::record*> stack;
-  size_t sources = 0;
+  ordering.clear();
+  std::vector<Record>& records = ordering.records;
   records.reserve(opdefs.size());
+  std::vector<Record*> sinks;
+  size_t sources = 0;
   for (auto const& [id, entry] : opdefs) {
     bool const source = !entry.def || entry.def->inputs.empty();
     bool const constant = entry.def && entry.def->has(opdef_flag_const);
     records.push_back({id, entry.def.get(), constant, source ? 0 : unplaced});
     sources += source;
-    if (!source && entry.consumers.empty()) stack.push_back(&records.back());
+    if (!source && entry.consumers.empty()) sinks.push_back(&records.back());
   }
-  if (sources == 0 || (stack.empty() && sources != records.size())) {
-    log_line("tarsine/src/graph:4510:Cannot order graph - must have sources and sinks");
+  auto const refuse = [this](char const* message) {
+    log_line("%s", message);
+    ordering.clear();
     return 255;
-  }
-  if (!place(stack)) {
-    log_line("tarsine/src/graph:4557:Cannot order graph - loop detected");
-    return 255;
-  }
-  for (auto& r : records) {
-    if (r.level == unplaced) r.level = 0;  // a loop that no sink reads
+  };
+  if (sources == 0 || (sinks.empty() && sources != records.size()))
+    return refuse("tarsine/src/graph:4510:Cannot order graph - must have sources and sinks");
+  LevelFinder finder(records);
+  for (Record* const sink : sinks)
+    if (!finder.place(*sink)) return refuse("tarsine/src/graph:4557:Cannot order graph - loop detected");
+
+  for (Record& r : records) {
+    if (r.level == unplaced) r.level = 0;  // in or before a loop that no sink reads
     ordering.levels = std::max(ordering.levels, r.level + 1);
   }
-  if (!make_sorted) return 0;
-  for (auto& r : records) ordering.sorted.push_back(&r);
-  std::stable_sort(ordering.sorted.begin(), ordering.sorted.end(),
-                   [](auto const* a, auto const* b) { return a->level < b->level; });
-  ordering.valid = true;
+  if (make_sorted) ordering.make_sorted_optrs();
   return 0;
 }
 
-// Gives every record on the stack, and all that it reads, a level. False for a loop.
-bool Graph::place(std::vector<GraphOrdering::record*>& stack) {
-  while (!stack.empty()) {
-    GraphOrdering::record& r = *stack.back();
-    if (r.level != unplaced && r.level != on_path) {
-      stack.pop_back();
-      continue;
-    }
-    bool const ready = r.level == on_path;  // everything above it is done
-    uint32_t level = 0;
-    bool constant = !r.def->has(opdef_flag_no_fold);
-    r.level = on_path;
-    for (OpRef const input : r.def->inputs) {
-      auto const at = std::lower_bound(ordering.records.begin(), ordering.records.end(), input.id,
-                                       [](auto const& x, uint64_t id) { return x.id < id; });
-      if (at->level == on_path) return false;
-      if (at->level == unplaced) {
-        if (ready) return false;
-        stack.push_back(&*at);
-        continue;
-      }
-      level = std::max(level, at->level + 1);
-      constant &= at->const_derived;
-    }
-    if (stack.back() != &r) continue;
-    r.level = level;
-    r.const_derived = constant;
-    stack.pop_back();
-  }
-  return true;
+// A counting sort, which keeps the order of the ids.
+void Graph::GraphOrdering::make_sorted_optrs() {
+  std::vector<uint32_t> next(levels);  // by level: where its next record goes
+  for (record const& r : records) ++next[r.level];
+  std::exclusive_scan(next.begin(), next.end(), next.begin(), 0u);
+  sorted.resize(records.size());
+  for (record& r : records) sorted[next[r.level]++] = &r;
+  valid = true;
 }
 
 // ---- Removal
+
+namespace {
+
+// A node with several outputs goes when nobody reads any of them.
+void check_remove_multi_output(Graph& g, OpDefPtr const& entry) {
+  if (entry.consumers.size() < Graph::truegraph_n_outputs(*entry.def)) return;  // already on its way
+  bool any_dead = false;
+  for (uint64_t const id : entry.consumers) {
+    OpDefPtr const& out = g.opdefs.at(id);
+    if (!out.def->has(opdef_flag_out) || !out.consumers.empty()) return;
+    any_dead |= out.def->has(opdef_flag_dead);
+  }
+  if (entry.def->has(opdef_flag_sink) && !any_dead) return;
+  for (uint64_t const id : entry.consumers) g.queue_deletion(*g.find({id}));
+}
+
+// Whether a node that is read has something to read. Prints why not.
+bool can_be_read(uint64_t id, OpDefPtr const& entry) {
+  if (entry.def && entry.def->has_output()) return true;
+  uint64_t const reader = *entry.consumers.begin();
+  if (entry.def) {
+    log_line("tarsine/src/graph:2002:Node %llx with 0 outputs referred to by node %llx", id + 0ull,
+             reader + 0ull);
+  } else {
+    log_line("tarsine/src/graph:1991:no node %llx defined! Referred to by node %llx", id + 0ull,
+             reader + 0ull);
+  }
+  return false;
+}
+
+// Only a stored list of definitions can hold a "$Out" of a node that has not several outputs.
+bool is_stray_out(Graph const& g, OpDef const& def) {
+  OpDef const* const node = def.has(opdef_flag_out) ? g.find(def.inputs[0]) : nullptr;
+  if (!node || node->output.dtype == DType::Multi) return false;
+  log_line("tarsine/src/graph:1670:$Out has bad predecessor");
+  return true;
+}
+
+void opdef_delete(Graph& g, OpDefMap::iterator at) {
+  g.ordering.clear();
+  OpDef const* const def = at->second.def.get();
+  if (def && def->has(opdef_flag_in_const_table)) {
+    auto const [first, last] =
+        g.constants.equal_range(static_cast<pelk::OpDef_ConstBase const*>(def)->content_hash());
+    auto const own = std::find_if(first, last, [&](auto const& entry) { return entry.second == def; });
+    if (own != last) g.constants.erase(own);
+  }
+  bool const shown_by_dumps = def && !def->has(opdef_flag_const) && !def->has(opdef_flag_replaced);
+  if (shown_by_dumps) {
+    g.deleted.insert(g.opdefs.extract(at));
+  } else {
+    g.opdefs.erase(at);
+  }
+}
+
+}  // namespace
 
 void Graph::queue_deletion(OpDef& def) {
   if (def.has(opdef_flag_queued)) return;
@@ -86,43 +186,26 @@ void Graph::delete_opdef_if_no_refs(OpRef id) {
 GraphStatus Graph::remove_dead_code(bool strict) {
   if (!pending_deletions.empty()) return collect_deletable_nodes();
   bool sound = true;
-  for (auto at = opdefs.begin(); at != opdefs.end();) {
-    auto const here = at++;
-    auto const& [id, entry] = *here;
+  for (auto next = opdefs.begin(); next != opdefs.end();) {
+    auto const at = next++;
+    auto const& [id, entry] = *at;
+    if (strict && entry.def && is_stray_out(*this, *entry.def)) sound = false;
     if (entry.consumers.empty()) {
-      if (!entry.def)
-        opdef_delete(here);
-      else if (!entry.def->has(opdef_flag_sink))
+      if (!entry.def) {
+        opdef_delete(*this, at);
+      } else if (!entry.def->has(opdef_flag_sink)) {
         queue_deletion(*entry.def);
-    } else if (!entry.def) {
-      log_line("tarsine/src/graph:1991:no node %llx defined! Referred to by node %llx", id + 0ull,
-               *entry.consumers.begin() + 0ull);
-      sound = false;
-    } else if (!entry.def->has_output()) {
-      log_line("tarsine/src/graph:2002:Node %llx with 0 outputs referred to by node %llx", id + 0ull,
-               *entry.consumers.begin() + 0ull);
+      }
+    } else if (!can_be_read(id, entry)) {
       sound = false;
     } else if (entry.def->output.dtype == DType::Multi) {
-      check_remove_multi_output(entry);
+      check_remove_multi_output(*this, entry);
     }
   }
   if (!sound) return strict ? 9 : 255;
   if (!pending_deletions.empty()) return collect_deletable_nodes();
   dead_code_scan = false;
   return 0;
-}
-
-// A node with several outputs goes when nobody reads any of them.
-void Graph::check_remove_multi_output(OpDefPtr const& entry) {
-  if (entry.consumers.size() < truegraph_n_outputs(*entry.def)) return;  // already on its way
-  bool any_dead = false;
-  for (uint64_t const id : entry.consumers) {
-    OpDefPtr const& out = opdefs.at(id);
-    if (!out.consumers.empty() || !out.def) return;
-    any_dead |= out.def->has(opdef_flag_dead);
-  }
-  if (entry.def->has(opdef_flag_sink) && !any_dead) return;
-  for (uint64_t const id : entry.consumers) queue_deletion(*opdefs.at(id).def);
 }
 
 GraphStatus Graph::collect_deletable_nodes() {
@@ -135,48 +218,25 @@ GraphStatus Graph::collect_deletable_nodes() {
       return 255;
     }
     for (OpRef const input : at->second.def->inputs) {
-      auto const from = opdefs.find(input.id);
-      if (from == opdefs.end()) {
+      auto const found = opdefs.find(input.id);
+      if (found == opdefs.end()) {
         log_line("tarsine/src/graph:2236:can't find node %llx", input.id + 0ull);
         return 255;
       }
-      if (from->second.consumers.erase(id) == 0 || !from->second.consumers.empty() || !from->second.def)
-        continue;
-      OpDef& unused = *from->second.def;
-      bool const stays = unused.has(opdef_flag_sink) && unused.output.dtype != DType::Multi;
-      if (!stays) queue_deletion(unused);
+      OpDefPtr& source = found->second;
+      source.consumers.erase(id);
+      if (!source.def || !source.consumers.empty()) continue;
+      bool const stays = source.def->has(opdef_flag_sink) && source.def->output.dtype != DType::Multi;
+      if (!stays) queue_deletion(*source.def);
     }
     op_map.erase(id);
-    opdef_delete(at);
+    opdef_delete(*this, at);
   }
   return 0;
-}
-
-void Graph::opdef_delete(OpDefMap::iterator at) {
-  OpDef* const def = at->second.def.get();
-  if (def && def->has(opdef_flag_in_const_table)) {
-    auto const* const constant = static_cast<pelk::OpDef_ConstBase*>(def);
-    auto [entry, end] = constants.equal_range(constant->content_hash());
-    while (entry != end && entry->second != constant) ++entry;
-    if (entry != end) constants.erase(entry);
-  }
-  bool const shown = def && !def->has(opdef_flag_const) && !def->has(opdef_flag_replaced);  // by the dumps
-  if (shown)
-    deleted.insert(opdefs.extract(at));
-  else
-    opdefs.erase(at);
 }
 
 GraphStatus Graph::dead_code_removal_and_cse() {
   if (GraphStatus const status = remove_dead_code(false); failed(status)) return status;
   if (GraphStatus const status = order_nodes(true); failed(status)) return status;
   return common_subexpr_eliminate(true);
-}
-
-int Graph::const_prop_and_cse(bool tolerant) {
-  if (!ordering.valid)
-    if (GraphStatus const status = order_nodes(true); failed(status)) return status;
-  int const result = const_prop(tolerant);
-  bool const folded = result >> 8;
-  return failed(result) || !folded ? result : dead_code_removal_and_cse();
 }

@@ -1,24 +1,17 @@
 // Nodes with several outputs. Each output is a node "$Out" of its own, which reads the node and a marker: a
 // shape constant [0, 0, n, j] that says which of n outputs it is. Whoever asks for the true graph looks
 // through.
+#include <algorithm>
+
 #include "include/graph.h"
 #include "include/log.h"
 
-namespace {
-
-constexpr uint32_t most_outputs = 4096;
-
-struct Marker {
-  uint32_t outputs, index;
-};
-// Of a "$Out" node; nothing that fits any node where it has none.
-Marker marker_of(Graph const& g, OpDef const& out) {
-  OpDef const* const m = out.inputs.size() == 2 ? g.find(out.inputs[1]) : nullptr;
-  if (!m || m->output.rank != 4) return {0, 0};
-  return {m->output.max_sizes[2], m->output.max_sizes[3]};
+std::optional<Graph::OutputMarker> Graph::output_marker(OpDef const& out) const {
+  OpDef const* const marker =
+      out.has(opdef_flag_out) && out.inputs.size() == 2 ? find(out.inputs[1]) : nullptr;
+  if (!marker) return {};
+  return OutputMarker{marker->output.max_sizes[2], marker->output.max_sizes[3]};
 }
-
-}  // namespace
 
 uint32_t Graph::truegraph_n_outputs(OpDef const& def) {
   return def.output.dtype == DType::Multi ? uint32_t(def.output.zero_offset) : def.has_output();
@@ -32,82 +25,95 @@ GraphStatus Graph::collect_multi_outputdef(OpDef const& def, std::vector<OutNode
   }
   uint32_t const n = truegraph_n_outputs(def);
   auto const& consumers = opdefs.at(def.id.id).consumers;
-  if (n > most_outputs || consumers.size() != n) {
+  if (n < 2 || n > OpRef::most_outputs || consumers.size() != n) {
     log_line("tarsine/src/graph:5061:mult-out op %llX has %d ref(s) for %d outputs", def.id.id + 0ull,
              int(consumers.size()), int(n));
     return 255;
   }
   out.resize(n);
   for (uint64_t const id : consumers) {
-    OpDef const* const c = find({id});
-    if (!c || !c->has(opdef_flag_out) || c->inputs.size() != 2) {
+    OpDef const* const reader = find({id});
+    std::optional<OutputMarker> const marker = reader ? output_marker(*reader) : std::nullopt;
+    if (!marker) {
       log_line("tarsine/src/graph:5076:bad or missing $Out node");
       return 255;
     }
-    Marker const m = marker_of(*this, *c);
-    if (m.outputs != n || m.index >= n || out[m.index].def) {
+    if (marker->outputs != n || marker->index >= n || out[marker->index].def) {
       log_line("tarsine/src/graph:5084:bad $Out shape node for %llX with %d outputs", def.id.id + 0ull,
                int(n));
       return 255;
     }
-    out[m.index] = {&c->output, c->id};
+    out[marker->index] = {&reader->output, reader->id};
   }
   return 0;
 }
 
 std::vector<OutputDef const*> Graph::truegraph_outputdefs(OpDef const& def) const {
   std::vector<OutNode> nodes;
-  if (collect_multi_outputdef(def, nodes) != 0) throw std::runtime_error("can't collect outputdef");
+  if (failed(collect_multi_outputdef(def, nodes))) throw std::runtime_error("can't collect outputdef");
   std::vector<OutputDef const*> all;
-  for (OutNode const& o : nodes) all.push_back(o.def);
+  for (OutNode const& node : nodes) all.push_back(node.def);
   return all;
 }
 
-Graph::Source Graph::truegraph_source_id(OpRef x) const {
-  OpDef const* const def = find(x);
-  if (!def || !def->has(opdef_flag_out)) return {x, 0};
-  return {def->inputs[0], marker_of(*this, *def).index};
+Graph::Source Graph::truegraph_source_id(OpRef id) const {
+  OpDef const* const def = find(id);
+  std::optional<OutputMarker> const marker = def ? output_marker(*def) : std::nullopt;
+  return marker ? Source{def->inputs[0], marker->index} : Source{id, 0};
 }
 
-OpDef const* Graph::truegraph_source_opdef(OpRef x) const { return find(truegraph_source_id(x).node); }
+OpDef const* Graph::truegraph_source_opdef(OpRef id) const { return find(truegraph_source_id(id).node); }
 
 bool Graph::truegraph_is_needed(OpDef const& def) const {
   if (def.has(opdef_flag_out)) return false;
   if (!def.has(opdef_flag_constbase) || def.get_tensor()) return true;
-  auto const& d = def.output.max_sizes;
-  bool const like_marker = def.output.rank == 4 && d[3] < d[2] && d[2] >= 2 && d[2] <= most_outputs;
-  if (!like_marker) return true;
-  for (uint64_t const id : opdefs.at(def.id.id).consumers)
-    if (OpDef const* const c = find({id}); !c || !c->has(opdef_flag_out)) return true;
-  return false;
+  uint32_t const outputs = def.output.max_sizes[2], index = def.output.max_sizes[3];
+  bool const like_marker =
+      def.output.rank == 4 && index < outputs && outputs >= 2 && outputs <= OpRef::most_outputs;
+  return !like_marker || std::ranges::any_of(opdefs.at(def.id.id).consumers, [this](uint64_t id) {
+    OpDef const* const reader = find({id});
+    return !reader || !reader->has(opdef_flag_out);
+  });
 }
 
-OpDef const* Graph::implement_OUTPUT_OF(OpRef x, int index, bool fail_hard) const {
-  OpDef const* def = find(x);
-  if (def && def->has(opdef_flag_out)) {
-    if (marker_of(*this, *def).index == uint32_t(index)) return def;
-    def = find(def->inputs[0]);
+namespace {
+
+bool selects(Graph const& g, OpDef const* out, uint32_t index) {
+  std::optional<Graph::OutputMarker> const marker = out ? g.output_marker(*out) : std::nullopt;
+  return marker && marker->index == index;
+}
+
+// Null where the node has no such output; `tell` prints why.
+OpDef const* output_of(Graph const& g, OpDef const& node, int index, bool tell) {
+  if (node.output.dtype != DType::Multi) {
+    if (index == 0) return &node;
+    if (tell) log_line("tarsine/src/graph:5242:OUTPUT_OF(<single-output node>,%d)", index);
+    return nullptr;
   }
-  if (def && def->output.dtype != DType::Multi) {
-    if (index == 0) return def;
-    if (fail_hard) log_line("tarsine/src/graph:5242:OUTPUT_OF(<single-output node>,%d)", index);
-  } else if (def && uint32_t(index) >= truegraph_n_outputs(*def)) {
-    if (fail_hard)
-      log_line("tarsine/src/graph:5246:OUTPUT_OF(<%u-output node>, %d)", truegraph_n_outputs(*def), index);
-  } else if (def) {
-    for (uint64_t const id : opdefs.at(def->id.id).consumers)
-      if (OpDef const* const c = find({id});
-          c && c->has(opdef_flag_out) && marker_of(*this, *c).index == uint32_t(index))
-        return c;
-    if (fail_hard) log_line("tarsine/src/graph:5259:missing $Out");
+  if (uint32_t const n = Graph::truegraph_n_outputs(node); uint32_t(index) >= n) {
+    if (tell) log_line("tarsine/src/graph:5246:OUTPUT_OF(<%u-output node>, %d)", n, index);
+    return nullptr;
   }
-  if (!fail_hard) return nullptr;
-  log_line("tarsine/src/graph:5267:OUTPUT_OF( 0x%llx [%s], %d) failed", x.id + 0ull,
-           def ? def->name.c_str() : "??", index);
+  for (uint64_t const id : g.opdefs.at(node.id.id).consumers)
+    if (OpDef const* const out = g.find({id}); selects(g, out, index)) return out;
+  if (tell) log_line("tarsine/src/graph:5259:missing $Out");
+  return nullptr;
+}
+
+}  // namespace
+
+OpDef const* Graph::implement_OUTPUT_OF(OpRef id, int index, bool fail_hard) const {
+  if (OpDef const* const named = find(id); selects(*this, named, index)) return named;
+  OpDef const* const node = truegraph_source_opdef(id);
+  OpDef const* const out = node ? output_of(*this, *node, index, fail_hard) : nullptr;
+  if (out || !fail_hard) return out;
+  log_line("tarsine/src/graph:5267:OUTPUT_OF( 0x%llx [%s], %d) failed", id.id + 0ull,
+           node ? node->name.c_str() : "??", index);
   throw std::runtime_error("OUTPUT_OF failed");
 }
 
 Tensor const* Graph::get_tensor(OpRef node, uint32_t output) const {
   auto const at = op_map.find(node.id);
-  return at == op_map.end() || !at->second ? nullptr : at->second->get_input_output(output, false);
+  Op const* const op = at == op_map.end() ? nullptr : at->second.get();
+  return op && output < op->num_inputs_outputs().outputs ? op->get_input_output(output, false) : nullptr;
 }

@@ -58,7 +58,7 @@ TEST_F(OpDefTest, KnowsItsKindByItsName) {
 
 TEST_F(OpDefTest, IsWrittenAndReadBack) {
   OpDef d = def("k::Add", {{1}, {uint64_t(3) << 32 | 2}}, &image);
-  d.flags |= opdef_flag_in_const_table;
+  d.flags |= opdef_flag_in_const_table | opdef_flag_replaced;
   std::vector<uint32_t> const words = written(d);
   EXPECT_EQ(words, (std::vector<uint32_t>{0,      pelk::string_tag_t::map_str("k::Add").hash(),
                                           7,      0,
@@ -89,7 +89,15 @@ TEST_F(OpDefTest, IsRefusedWhereItCouldNotBeUsed) {
   EXPECT_FALSE(read(words).has(opdef_flag_constbase));
   words[7] = 0x20000000;  // inputs
   EXPECT_THROW(read(words), std::length_error);
+  OutputDef const several = {0, DType::Multi, {}, 2};
   EXPECT_THROW(read(written(def("$Out", {{1}}, &image))), std::runtime_error);
+  EXPECT_THROW(read(written(def("$Out", {{1}, {2}}, &several))), std::runtime_error);
+  for (OpDef const& no_shape :
+       {def("k::Add", {}, &image), def("$Shape", {{1}}, &image), def("$Shape", {}, &several)})
+    EXPECT_THROW(read<OpDef_Shape>(written(no_shape)), std::runtime_error);
+  words = written(op);
+  words[3] = ~0u;  // an id that would leave the graph none of its own
+  EXPECT_THROW(read(words), std::runtime_error);
 
   uint8_t const bytes[100] = {};
   OutputDef const cube = {3, DType::QUint8, {2, 3, 4}},
@@ -99,10 +107,30 @@ TEST_F(OpDefTest, IsRefusedWhereItCouldNotBeUsed) {
     EXPECT_THROW(OpDef_Const(graph, {8}, *d, bytes, n), std::runtime_error);
 }
 
+TEST_F(OpDefTest, KeepsEightExtentsOfAHigherRank) {
+  OutputDef const deep = {12, DType::Int32, {1, 2, 3, 4, 5, 6, 7, 8}, 9, 10};
+  EXPECT_TRUE(pelk::compare_eq(read(written(def("k::Add", {}, &deep))).output, deep));
+}
+
+// Its record could not tell how the elements lie.
+TEST(FoldedConstant, IsStoredOnlyWhereItIsFlat) {
+  test::Tensors t;
+  for (auto const& [kind, stored] : {std::pair(&pelk::tensor_kind<cls::QuantInt8>, true),
+                                     {&pelk::tensor_kind<cls::QInt8Crouton>, false},
+                                     {&pelk::tensor_kind<cls::SWeights>, false}}) {
+    OpDef_Const const folded(t.graph, {1},
+                             t.make(*kind, {1, 9, 9, 33}).persistent_clone(t.graph.allocator.get()));
+    pelk::NullSerializer s;
+    folded.serialize(s);
+    EXPECT_EQ(s.error_text == nullptr, stored);
+  }
+}
+
 // Sorting brings equal nodes together, and constants to the front.
 TEST_F(OpDefTest, HasAnOrder) {
   OutputDef other = image, nan = image;
-  other.max_sizes[3] = 5, nan.stepsize = NAN;
+  other.max_sizes[3] = 5;
+  nan.stepsize = NAN;
   uint8_t const a[24] = {1}, b[24] = {2};
   OpDef_Const const const_a(graph, {1}, image, a, 24), const_b(graph, {2}, image, b, 24);
   OpDef_Const const again(graph, {3}, image, a, 24);
