@@ -83,14 +83,33 @@ OptimizationPasses::OptimizationPasses(std::span<void (*const)()> tables) {
   }
 }
 
-OptimizationPasses const& get_optimization_passes() {
-  static OptimizationPasses const& all = *[] {
-    std::vector<void (*)()> tables;
+namespace {
+
+// Never destroyed: graphs outlive static objects.
+struct AllRules {
+  std::vector<void (*)()> tables;
+  std::unique_ptr<OptimizationPasses const> passes;
+
+  AllRules() {
     for (OpUnit const& unit : op_units)
       if (unit.rules) tables.push_back(unit.rules);
-    return new OptimizationPasses(tables);
-  }();
+    passes = std::make_unique<OptimizationPasses>(tables);
+  }
+};
+AllRules& all_rules() {
+  static AllRules& all = *new AllRules;
   return all;
+}
+
+}  // namespace
+
+OptimizationPasses const& get_optimization_passes() { return *all_rules().passes; }
+
+void add_rule_tables(std::span<void (*const)()> more) {
+  std::vector<void (*)()> tables = all_rules().tables;
+  tables.insert(tables.end(), more.begin(), more.end());
+  all_rules().passes = std::make_unique<OptimizationPasses>(tables);
+  all_rules().tables = std::move(tables);  // unless one of them has thrown
 }
 
 // ---- One rule on one node

@@ -52,6 +52,8 @@ class OptimizationPasses {
 };
 // Those of the core and of all op units, built at the first call.
 OptimizationPasses const& get_optimization_passes();
+// Builds those anew, with the tables of a package behind all others. Not while a graph is prepared.
+void add_rule_tables(std::span<void (*const)()> tables);
 
 // One rewriting of a graph.
 class GraphOptContext final : public Replacement {

@@ -1,6 +1,4 @@
-#include <map>
-
-#include "include/log.h"
+// The op of a graph around an op from a package.
 #include "include/op_package.h"
 #include "include/tensor_info.h"
 
@@ -31,7 +29,7 @@ class SimpleOpWrapper final : public VariadicOpBase {
   GraphStatus execute() const noexcept override {
     try {
       return op_->execute(inputs_, outputs_);
-    } catch (...) { return 99; }
+    } catch (...) { return 99; }  // the graph's status for exceptions
   }
   GraphStatus prepare(OpIoPtrs const& io, bool to_keep) override {
     return !to_keep && op_->check(io) ? 5 : VariadicOpBase::prepare(io, to_keep);
@@ -48,13 +46,6 @@ class SimpleOpWrapper final : public VariadicOpBase {
   Signature const signature_ = {slots_};
 };
 
-// Ops by package, until it is registered.
-using PackageOps = std::map<std::string, std::vector<std::pair<std::string, op_reg_parms>>, std::less<>>;
-PackageOps& waiting_ops() {
-  static PackageOps& all = *new PackageOps;
-  return all;
-}
-
 }  // namespace
 
 OpPtr make_simple_op(OpIoPtrs const& io, SimpleOpFactory make) {
@@ -66,26 +57,6 @@ OpPtr make_simple_op(OpIoPtrs const& io, SimpleOpFactory make) {
 
 OpPtr deserialize_simple_op_wrapper(Deserializer& d, Graph& g, std::unique_ptr<SimpleOpBase> op) {
   return OpPtr(graph_crate(g).emplace<SimpleOpWrapper>(d, g, std::move(op)), DeleterWithDisable<Op>(true));
-}
-
-void add_package_op(std::string_view package, std::string_view full_name, op_reg_parms const& r) {
-  waiting_ops()[std::string(package)].emplace_back(full_name, r);
-}
-
-void register_package_ops(std::string_view package) {
-  register_op_package(package);
-  auto const ops = waiting_ops().find(package);
-  if (ops == waiting_ops().end()) return;
-  for (auto const& [name, r] : ops->second) {
-    if (package_of_op_name(name) == package)
-      register_op(string_tag_t::map_str(name), r);
-    else
-      log_line(
-          "tarsine/src/op_package_ops_opts_registration:27:Invalid op definition %s for package %s. "
-          "Skipping this op registration.\n",
-          name.c_str(), std::string(package).c_str());
-  }
-  waiting_ops().erase(ops);
 }
 
 }  // namespace pelk
