@@ -21,9 +21,9 @@ std::vector<Bytes> recorded_networks() {
   add({}, "Int32");
   add({0x01E5});
   add({0x0002, 1, 1}, "Input");
-  add({0, 0x0074, 0x0201, 0x0403});   // floats [1, 2, 3, 4]
-  add({0x0001, 2, 0x0200, 4, 2, 0});  // the number 2,
-  add({0x0003, 3, 2, 0, 1});          // as an axis: 3
+  add({0, 0x0074, 0x0201, 0x0403});                   // floats [1, 2, 3, 4]
+  add({0x0001, 2, 0x0274, 0x0101, 0x0101, 4, 2, 0});  // the number 2 in [1, 1, 1, 1],
+  add({0x0003, 3, 2, 0, 1});                          // as an axis: 3
   add({0x0E02, 4, 2}, "Concat");
   add({3, 3, 0, 0, 1, 0, 0, 1, 0, 0, 1, 0x0014, 2, 3, 7});
   add({0x0005, 0, 4, 0, 0, 4, 1, 2, 3, 8});  // it has 8 channels after all
