@@ -42,9 +42,8 @@ struct dwconv_scale {
 // so any rows and columns are safe. The rest of a last block's 32 channels is written too.
 //
 // The caller must have made sure that
-// - `in` is in tall_8, wide_8, tall_16, tall_2x2 or wide_2x2, and `out` in the same order, or in the plain
-// one
-//   of a 2x2 order; the channels of both begin with a block;
+// - `in` is in tall_8, wide_8 or tall_16 and `out` likewise; or `in` in tall_2x2 or wide_2x2 and `out` in
+//   tall_8 or wide_8. The channels of both begin with a block;
 // - `in` has at least the images and channels of `out`;
 // - the size is in its range, and weights and groups are as long as the depth of `out` asks for.
 void dwconv(view const& out, view const& in, dwconv_filter const& filter);

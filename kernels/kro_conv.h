@@ -16,10 +16,9 @@
 // - the filter has 1 to 8 rows and columns with stride 1, 1 to 16 with stride 2; a dilated one
 //   dil_tap_table::most together;
 // - `groups` is as long as the depth of the output asks for, and the weights have kro_weight_bytes;
-// - the weights have all slices of the input, whose `depth_blocks` tell how many there are (with stride 2, 2
-// or
-//   4 for each). Or else they have 32 input channels, kro_own_slice is set, which every kernel heeds, and the
-//   input has a slice for every 32 output channels;
+// - the weights have as many slices as the input: its `depth_blocks`, which with stride 2 count 2 or 4 for
+//   each. Or else they have 32 input channels, the input has a slice for every 32 output channels, and
+//   kro_own_slice is set, which every kernel heeds;
 // - packed weights have at most 28 input channels, unless the filter is 1x1.
 #pragma once
 #include "kernels/kro_layout_words.h"

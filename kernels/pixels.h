@@ -165,8 +165,7 @@ inline rectangle inside(coords const& image, window const& k, uint32_t row, uint
           within(left + k.width, image[2])};
 }
 
-// The walk of `pool`. Windows that touch or overlap share the columns under them; others are taken one by
-// one.
+// The walk of `pool`. Windows that touch or overlap share the columns under them; others go one by one.
 template <class Row, class V, class Add, class Done> class window_walk {
  public:
   window_walk(view const& out, view const& in, window const& k, Add add, Done done)

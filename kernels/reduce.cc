@@ -82,7 +82,11 @@ template <class Op, layout L> class crouton_reduction {
       while (c[1] < out_.size[1]) {
         bool const whole_blocks =
             (in_.first[1] + c[1]) % block_rows == 0 && c[1] + block_rows <= out_.size[1];
-        c[1] += whole_blocks ? join_columns<block_rows>(c) : join_columns<1>(c);
+        if (whole_blocks)
+          join_columns<block_rows>(c);
+        else
+          join_columns<1>(c);
+        c[1] += whole_blocks ? block_rows : 1;
       }
     });
   }
@@ -94,9 +98,8 @@ template <class Op, layout L> class crouton_reduction {
       for (uint32_t y = 0; y < rows_; ++y) f(pixel_row<L>(in_, {c[0] + b, c[1] + y, c[2], c[3]}));
   }
 
-  // For n rows of the output whose sources share their blocks, which are then read from end to end. Returns
-  // n.
-  template <uint32_t n> uint32_t join_columns(coords c) const {
+  // For n rows of the output whose sources share their blocks, so that these are read from end to end.
+  template <uint32_t n> void join_columns(coords c) const {
     uint32_t const width = in_.size[2], begin = std::min(-in_.first[2] % group, width);
     uint32_t const end = width - (width - begin) % group;  // of the whole groups
     wholes total[n];
@@ -117,7 +120,6 @@ template <class Op, layout L> class crouton_reduction {
       whole* const to = out_.at<whole>({c[0], c[1] + y, 0, c[3]});
       for (uint32_t i = 0; i < rows.count && y < n; ++i, ++y) write(to + i * rows.step, c[3], total[y]);
     }
-    return n;
   }
 
   template <uint32_t n>

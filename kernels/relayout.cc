@@ -31,15 +31,16 @@ template <class F> void each_place(view const& image, view const& many, int axis
 
 // Every n-th slice of 32 channels, from one on, as far as they hold `depth` channels.
 view slices(view v, uint32_t from, uint32_t n, uint32_t depth) {
+  uint32_t const all = (v.size[3] + 31) / 32, taken = (all + n - 1 - from) / n;
   v.blocks += (v.first[3] / 32 + from) * v.entry[3];
   v.entry[3] *= n;
   v.first[3] = 0;
-  v.size[3] = std::min(depth, v.size[3] / 32 / n * 32);
+  v.size[3] = std::min(depth, taken * 32);
   return v;
 }
 
-// out(y, x) = in(y * step + top, x * step + left), and 0 where that lies outside. Pixels that are taken apart
-// move twice as fast by this loop as by `copy`.
+// out(y, x) = in(y * step + top, x * step + left), and 0 where that lies outside. It runs before every
+// strided convolution, and faster than copy_window would.
 template <uint32_t step> void take_every(view const& out, view const& in, uint32_t top, int32_t left) {
   with_rows({out, in}, [&]<class Row>(std::type_identity<Row>) {
     using T = typename Row::element;
@@ -119,6 +120,14 @@ void batch2space(view const& out, view const& in, cell const& of) {
 }
 void depth2space(view const& out, view const& in, cell const& of) {
   each_place(out, in, 3, of, [](view const& pixels, view const& channels) { copy(pixels, channels); });
+}
+
+void d2s_shortd_crouton(view const& out, view const& in, cell const& of) {
+  with_rows({out}, [&]<class Row>(std::type_identity<Row>) {
+    view const slice = range(out, 3, 0, 32);
+    each_pixel(slice, [&](coords c) { Row(slice, c)[0].store(x32<typename Row::element>{}); });
+  });
+  depth2space(out, in, of);
 }
 
 void s2d_stride2(view const& out, view const& in, uint32_t filter_height, uint32_t filter_width) {

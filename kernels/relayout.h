@@ -19,13 +19,16 @@ void space2batch(view const& out, view const& in, cell const& of);
 void batch2space(view const& out, view const& in, cell const& of);
 void depth2space(view const& out, view const& in, cell const& of);
 
+// depth2space into croutons whose few channels begin with a block: the rest of its 32 become 0.
+void d2s_shortd_crouton(view const& out, view const& in, cell const& of);
+
 // The input of a convolution with stride 2, for one with stride 1 over the depth: even rows and columns, even
 // rows and odd columns, odd rows and even columns, odd rows and columns, each in slices of its own. Every 32
 // channels of `in` become 4 slices; or 2, where the filter has one row (then the odd rows are left out) or
 // one column. Under a filter of odd width the odd columns lie one further to the right.
 //
-// `out` is in croutons and has all these slices, each of 32 channels; its rows and columns may be any. Pixels
-// that `in` doesn't have become 0.
+// `out` is in croutons and begins with a block; it may have any extents. Its slices are written whole, and
+// pixels that `in` doesn't have become 0.
 void s2d_stride2(view const& out, view const& in, uint32_t filter_height, uint32_t filter_width);
 
 // The same for a filter of 3 x 3 with stride 4: its 9 taps in turn, 9 slices for every 32 channels of `in`.

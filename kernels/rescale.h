@@ -21,8 +21,7 @@ struct rescale {
 };
 
 // out = in in the other encoding, for unsigned codes of 8 or 16 bits in any layout. The two may be the same.
-// The caller must have made sure that their elements are of one size, and that a `part` lies inside its
-// image.
+// The caller must have made sure that their elements are of one size, and that a `part` stays inside.
 void requant_blocks(view const& out, view const& in, rescale const& change);
 
 }  // namespace kernels

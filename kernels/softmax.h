@@ -75,8 +75,7 @@ void softmax_fast_f(float* out, uint8_t const* in, float scale, uint32_t depth, 
 void softmax_fast_f(float* out, uint16_t const* in, float scale, uint32_t depth, size_t pixels);
 
 // The same for two codes, by a stored table: their difference leads to the share of the larger, out of 255.
-// Of two equal codes the second counts as the larger. The caller must have made sure that the table has 256
-// bytes.
+// Of two equal codes the second counts as the larger. The caller must check that the table has 256 bytes.
 void softmax_d2_fast_b(uint8_t* out, uint8_t const* in, uint8_t const* table, size_t pixels);
 
 }  // namespace kernels

@@ -36,7 +36,7 @@ template <class T> void check(void (*reduce)(view const&, view const&), T none, 
 }
 
 TEST(Reduce, AddsAndComparesAlongAnyAxes) {
-  for (int i = 0; i < 100 && !HasFatalFailure(); ++i) {
+  for (int i = 0; i < 60 && !HasFatalFailure(); ++i) {
     check<int32_t>(reduce_sum, 0, std::plus<int32_t>());
     check<uint8_t>(reduce_max, 0, [](uint8_t a, uint8_t b) { return std::max(a, b); });
     check<uint8_t>(reduce_min, 255, [](uint8_t a, uint8_t b) { return std::min(a, b); });

@@ -55,6 +55,19 @@ TEST(Relayout, ExchangesSpaceWithBatchAndDepth) {
   }
 }
 
+TEST(Relayout, ClearsTheChannelsAfterAShortDepth) {
+  image const in(&tall_8, 1, {1, 5, 7, 12}, {0, 2, 3, 0});
+  image out(&tall_8, 1, {1, 10, 14, 3});
+  expect_moved(
+      out, {1, 10, 14, 32}, in,
+      [&] {
+        d2s_shortd_crouton(out.elements, in.elements, {2, 2});
+      },
+      [](coords c) -> std::array<int64_t, 4> {
+        return {0, c[1] / 2, c[2] / 2, c[3] < 3 ? (c[1] % 2 * 2 + c[2] % 2) * 3 + c[3] : ~0u};
+      });
+}
+
 TEST(Relayout, MirrorsWhatRunsBackwards) {
   for (int i = 0; i < rounds && !HasFatalFailure(); ++i) {
     uint32_t const bytes = 1 + up_to(1), back = -1u;
