@@ -29,12 +29,12 @@ void moves() {
 }
 
 template <class T> Subject look_up(test::Ops& t, coords size) {
-  Tensor const &in = t.make<T>(size), &table = t.make<QuantUint8>({1, 1, 1, 256});
+  Tensor const &in = bench::input<T>(t, size), &table = t.make<QuantUint8>({1, 1, 1, 256});
   return {t.make_op("TableLookup", {&in, &table}, {t.like(in)}), 2 * in.total_storage_bytes()};
 }
 
 template <class T> Subject clamp(test::Ops& t, coords size) {
-  Tensor const& in = t.make<T>(size);
+  Tensor const& in = bench::input<T>(t, size);
   return {t.make_op("ReluMinMax", {&in, t.scalar(0), t.scalar(6)}, {t.like(in)}),
           2 * in.total_storage_bytes()};
 }

@@ -43,6 +43,17 @@ inline void beside_memcpy(benchmark::State& state, test::Ops& t, Subject const& 
   state.counters["of_memcpy"] = of_memcpy / of_op;
 }
 
+// A tensor whose blocks follow each other, as they do in a graph; those of `make` lie apart.
+template <class T> T& input(test::Ops& t, coords size, kernels::encoding e = {0.125f, 100}) {
+  T& tensor = t.make<T>(size, e);
+  if (pelk::tensor_kind<T>.blocked()) {
+    tensor.change_pad({}, *t.graph.allocator);  // gives up its blocks
+    tensor.allocate_func(*t.graph.allocator);
+    test::fill_randomly(tensor);
+  }
+  return tensor;
+}
+
 // make(ops, size) returns the Subject. It is measured on what stays in the cache, and on 64 MB of elements
 // that have `element_bytes`.
 template <class Make> void measure(std::string const& name, uint32_t element_bytes, Make make) {
@@ -64,7 +75,7 @@ template <class Make> void measure(std::string const& name, uint32_t element_byt
 template <class Out, class In> void measure(std::string const& name, char const* op, float scale = 0.125f) {
   DType const from = pelk::tensor_kind<In>.dtype, to = pelk::tensor_kind<Out>.dtype;
   measure(name, std::min(element_size(from), element_size(to)), [=](test::Ops& t, coords size) {
-    Tensor const& in = t.make<In>(size, {0.125f, 100});
+    Tensor const& in = input<In>(t, size);
     OpPtr made = t.make_op(op, {&in}, {t.def(size, to, {scale, 100})});
     size_t const written = made ? t.result(*made).total_storage_bytes() : 0;
     return Subject{std::move(made), in.total_storage_bytes() + written};
