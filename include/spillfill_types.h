@@ -4,11 +4,13 @@
 
 #include "include/op.h"
 
-// Which tensors stand for others from now on.
+// What stands for a tensor some of whose blocks move.
 struct FilledTensor {
   Tensor* fill = nullptr;             // with all blocks; null: nothing changes
   Tensor* spill_duplicate = nullptr;  // while some are away; may be null
 };
+
+// Tensors, and what stands for them from now on.
 class OpInputReplacer : public pelk::minObj::hashmap<Tensor const*, FilledTensor, false> {};
 
 // Lets an op read the tensors that stand for its inputs. How many there were, or -1 when it refused one.
@@ -19,6 +21,7 @@ class TensorBlockReplacer : public pelk::minObj::hashmap<void*, void*, false> {
  public:
   // Puts the new blocks, or else absent_block, into the tensor's table. Returns how many.
   uint32_t apply(Tensor const&, bool mark_absent = false) const;
+  uint32_t apply_to_outputs(Op const&, bool mark_absent = false) const;
 };
 
 namespace pelk {

@@ -1,5 +1,10 @@
 #include "src/background_ops.h"
 
+Tensor const* TensorBundle::at(uint32_t i) const {
+  if (i >= size()) throw std::range_error("TensorBundle");
+  return worker_.get_input_output(i, false);
+}
+
 namespace pelk {
 
 // The inner op may not itself wait or start something: it would wait for itself, or go unnoticed.
@@ -23,8 +28,10 @@ WaitOp::WaitOp(Graph& g, uint64_t id, StartOp const& start, Counts c)
 
 WaitOp::WaitOp(Graph& g, Deserializer& d, Counts c) : Op(g, d), counts_(c) {
   IoCounts n{2, 1};
-  if (counts_ == stored) n = {d.simple_deserialize(), d.simple_deserialize()};
-  if (n.inputs == 0 || n.inputs > d.remaining() / 4) throw std::runtime_error("wrong number of operands");
+  if (counts_ == stored) {
+    n.inputs = d.deserialize_count(1);
+    n.outputs = d.simple_deserialize();
+  }
   inputs_.init(&g, n.inputs - 1);
   d.read_refs({inputs_.data(), inputs_.size()});
   bundle_ = read_bundle(d);
@@ -35,6 +42,11 @@ bool WaitOp::set_input(uint32_t i, Tensor const* t) {
   if (i >= inputs_.size()) return false;
   inputs_[i] = t;
   return true;
+}
+
+Tensor const* WaitOp::get_input_output(uint32_t i, bool input) const {
+  if (!input) return bundle_->at(i);
+  return i < inputs_.size() ? inputs_[i] : bundle_;
 }
 
 void WaitOp::serialize(Serializer& s) const {

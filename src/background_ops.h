@@ -5,6 +5,7 @@
 
 // The outputs of an op that runs in the background, and how far it is. It is the output of the op that starts
 // the work and the last input of the one that waits, so that everybody who orders ops sees what joins them.
+// In a stored graph it has a number like any tensor, but no record.
 class TensorBundle final : public FakeTensor {
  public:
   explicit TensorBundle(Op const& worker) : worker_(worker) {}
@@ -13,9 +14,7 @@ class TensorBundle final : public FakeTensor {
 
   Op const& worker() const { return worker_; }
   uint32_t size() const { return worker_.num_inputs_outputs().outputs; }
-  Tensor const* at(uint32_t i) const {
-    return i < size() ? worker_.get_input_output(i, false) : throw std::range_error("TensorBundle");
-  }
+  Tensor const* at(uint32_t i) const;  // throws std::range_error
   void enum_memory_blocks(pelk::MemBlockEnumerator& e) const override { worker_.enumerate_blocks(e, false); }
   void allocate_func(pelk::Allocator&, uint32_t) override {}
 
@@ -59,7 +58,8 @@ class StartOp : public Op {
 // Waits for it. The inputs of the work are its own too: their memory is in use until then.
 class WaitOp : public Op {
  public:
-  // Of a stored op that does not tell its numbers of operands, there is one of each.
+  // Whether the op's record tells its numbers of operands. Where not, it has the first input of the work, and
+  // one output.
   enum Counts : bool { one_each, stored };
 
   WaitOp(Graph&, uint64_t id, StartOp const&, Counts = stored);
@@ -72,9 +72,7 @@ class WaitOp : public Op {
   bool set_input(uint32_t, Tensor const*) override;  // any but the bundle
   bool is_valid() const override { return false; }
   IoCounts num_inputs_outputs() const override { return {uint32_t(inputs_.size()) + 1, bundle_->size()}; }
-  Tensor const* get_input_output(uint32_t i, bool input) const override {
-    return !input ? bundle_->at(i) : i < inputs_.size() ? inputs_[i] : bundle_;
-  }
+  Tensor const* get_input_output(uint32_t i, bool input) const override;
   void serialize(Serializer&) const override;
 
  private:
@@ -83,21 +81,11 @@ class WaitOp : public Op {
   TensorBundle const* bundle_;
 };
 
-TensorBundle const* read_bundle(Deserializer&);  // throws where the reference is to anything else
-
-// Adds the cycles of a scope to a total.
-class CountCycles {
- public:
-  explicit CountCycles(std::atomic<uint64_t>& total) : total_(total) {}
-  ~CountCycles() { total_ += drel_cycle_counter() - start_; }
-
- private:
-  std::atomic<uint64_t>& total_;
-  uint64_t const start_ = drel_cycle_counter();
-};
+// Reads a reference to a bundle that was read before. Throws std::runtime_error for any other.
+TensorBundle const* read_bundle(Deserializer&);
 
 // Puts two ops in the place of one that is in the graph: one that starts it, under its id, and one that
-// waits.
+// waits. Appends them to `run_list`.
 template <class Start, class Wait>
 void run_in_background(Graph& g, Op const& worker, std::vector<Op*>& run_list) {
   OpRef const id{worker.id()}, wait_id = g.new_id(id);
@@ -109,6 +97,7 @@ void run_in_background(Graph& g, Op const& worker, std::vector<Op*>& run_list) {
   g.op_map[wait_id.id] = std::move(wait);
 }
 
+// For reading stored graphs; when the library is loaded.
 void register_dma_ops();
 void register_spawn_ops();
 

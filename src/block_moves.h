@@ -10,19 +10,26 @@ class BlockMove {
  public:
   BlockMove(Graph& g, BlockSet const& blocks) : graph_(g), moving_(blocks) {}
 
-  // A copy of `current`, which is t or a later version of it, with the new places. Adds the places in the
-  // table of those blocks that move with t.
-  TensorPtr moved(Tensor const& t, Tensor const& current, std::vector<uint32_t>& places);
-  // A copy without the blocks that move; none where nothing would be left of it, unless it is `needed`.
+  struct Moved {
+    TensorPtr copy;
+    std::vector<uint32_t> places;  // in the table, of the blocks that move with this tensor
+  };
+  // A copy of `current`, which is t or a later version of it, with new blocks for those of t that move.
+  // Throws std::bad_cast for a tensor without blocks.
+  Moved moved(Tensor const& t, Tensor const& current);
+  // A copy in which the blocks that move are absent. Null where none would be left, unless it is `needed`.
   TensorPtr without(Tensor const& t, bool needed) const;
 
-  TensorBlockReplacer const& new_blocks() const { return new_blocks_; }
+  TensorBlockReplacer const& new_blocks() const { return new_blocks_; }  // of the tensors so far
 
  private:
   Graph& graph_;
   BlockSet const& moving_;
   TensorBlockReplacer new_blocks_;
 };
+
+// Whether one of the blocks is in the tensor's table.
+bool holds_any(Tensor const&, BlockSet const&);
 
 // Lets ops read the tensors that stand for others, and write in place where the blocks are now. False when
 // one of them refuses an input.

@@ -1,30 +1,35 @@
 #include "src/dma_control.h"
 
-#include "include/fa_alloc.h"
-#include "include/graph.h"
+#include <algorithm>
+#include <typeinfo>
 
 namespace pelk {
 
 void write_places(std::vector<uint32_t>& record, std::span<uint32_t const> places) {
-  for (size_t i = 0, n; i < places.size(); i += n) {
-    for (n = 1; i + n < places.size() && places[i + n] == places[i] + n;) ++n;
-    record.push_back(n > 1 ? places[i] | several : places[i]);
-    if (n > 1) record.push_back(uint32_t(n));
+  while (!places.empty()) {
+    uint32_t n = 1;
+    while (n < places.size() && places[n] == places[0] + n) ++n;
+    if (n == 1)
+      record.push_back(places[0]);
+    else
+      record.insert(record.end(), {places[0] | several, n});
+    places = places.subspan(n);
   }
-  record.push_back(end_of_blocks);
+  record.push_back(end_of_places);
 }
 
-BlockTable block_table(Tensor const& t) {
-  Tensor::tensor_blockinfo info;
-  t.clone_util(nullptr, nullptr, &info);
-  return {{const_cast<void**>(info.src_blocks), info.nblocks}, info.blocksize};
+BlockTable::BlockTable(Tensor const& t) {
+  auto const& stored = static_cast<LayoutTensor const&>(t);
+  blocks = {stored.blocktab_ptr(), stored.blocktab_len()};
+  block_bytes = stored.blocktab_blocksize_bytes();
 }
 
 Tensor const* add_record(Graph& g, uint64_t id_hint, std::vector<uint32_t> const& words) {
   uint64_t const id = g.new_id({id_hint}).id;
-  OutputDef const d{4, DType::Int32, {1, 1, 1, uint32_t(words.size())}, 0, 1};
-  return (g.op_map[id] = std::make_unique<ConstWrapperOp>(g, id, d, words.data()))
-      ->get_input_output(0, false);
+  auto constant = std::make_unique<ConstWrapperOp>(g, id, words_def(uint32_t(words.size())), words.data());
+  Tensor const* const record = constant->get_input_output(0, false);
+  g.op_map[id] = std::move(constant);
+  return record;
 }
 
 BlockMoveOp::BlockMoveOp(Signature const& s, Graph& g, uint64_t id, Operands o)
@@ -37,13 +42,10 @@ BlockMoveOp::BlockMoveOp(Signature const& s, Graph& g, uint64_t id, Operands o)
 
 BlockMoveOp::BlockMoveOp(Signature const& s, Graph& g, Deserializer& d)
     : VariadicOpBase(g, d), signature_(s) {
-  uint32_t const inputs = d.simple_deserialize();
-  if (inputs > d.remaining() / 4) throw std::length_error("deserialize underflow");
+  uint32_t const inputs = d.deserialize_count(1);
   make_room({inputs, 0});
   d.read_refs(inputs_);
-  uint32_t const outputs = d.simple_deserialize();
-  if (outputs > d.remaining() / 4) throw std::length_error("deserialize underflow");
-  make_room({inputs, outputs});  // the inputs stay where they are
+  make_room({inputs, d.deserialize_count(1)});  // the inputs stay where they are
   for (TensorPtr& t : outputs_) t = d.deserialize_tensor(this, graph());
   if (!s.takes(num_inputs_outputs())) throw std::runtime_error("wrong number of operands");
 }
@@ -62,11 +64,19 @@ bool BlockMoveOp::set_input(uint32_t i, Tensor const* t) {
   return VariadicOpBase::set_input(i, t);
 }
 
-std::span<uint32_t const> BlockMoveOp::record() const {
+RecordReader BlockMoveOp::record() const {
   auto const& t = static_cast<cls::Int32 const&>(*input(0));
   auto const* const words = static_cast<uint32_t const*>(t.raw_data());
   bool const readable = words && reinterpret_cast<uintptr_t>(words) % alignof(uint32_t) == 0;
-  return {words, readable ? t.total_storage_elements() : 0};
+  return RecordReader({words, readable ? t.total_storage_elements() : 0});
+}
+
+BlockTable BlockMoveOp::input_table(uint32_t i) const {
+  return i < inputs_.size() - 1 ? BlockTable(*inputs_[i + 1]) : BlockTable();
+}
+
+BlockTable BlockMoveOp::output_table(uint32_t i) const {
+  return i < outputs_.size() ? BlockTable(*outputs_[i]) : BlockTable();
 }
 
 }  // namespace pelk

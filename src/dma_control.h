@@ -1,7 +1,7 @@
 // Ops that move blocks of tensors, and their control records, which say what moves.
 //
 // Records name the blocks of a tensor by their places in its table. One word is one block; `several` | the
-// first place, then a number, are several in a row. Persisted, don't change.
+// first place, then a number, are several in a row; `end_of_places` follows. Persisted, don't change.
 #pragma once
 #include <span>
 #include <vector>
@@ -10,48 +10,67 @@
 
 namespace pelk {
 
-constexpr uint32_t several = 1u << 31, end_of_blocks = 0x7FFFFFFF;
+constexpr uint32_t several = 1u << 31, end_of_places = 0x7FFFFFFF;
 
 // Appends some places, which ascend, and the end.
 void write_places(std::vector<uint32_t>& record, std::span<uint32_t const> places);
 
-// Reads places that may come from anybody: they have to be `count` blocks of a table with `length` entries.
-// f(first, n) takes those in a row, and returns false to stop. The number of words before the end; 0 on
-// failure.
-template <class F> size_t read_places(std::span<uint32_t const> words, uint32_t count, size_t length, F f) {
-  size_t at = 0;
-  auto const next = [&] { return at < words.size() ? words[at++] : end_of_blocks; };
-  while (count > 0) {
-    uint32_t const word = next(), first = word & ~several, n = word & several ? next() : 1;
-    if (first >= length || n > length - first || n == 0 || n > count || !f(first, n)) return 0;
-    count -= n;
+// Goes through a record that may come from anybody. Behind its end there are zeros.
+class RecordReader {
+ public:
+  explicit RecordReader(std::span<uint32_t const> words) : words_(words) {}
+
+  uint32_t next() {
+    size_t const at = position_++;
+    return at < words_.size() ? words_[at] : 0;
   }
-  return at < words.size() && words[at] == end_of_blocks ? at : 0;
-}
+
+  // Reads the places of `count` blocks in a table of `length`, and their end. f(first, n) takes those in a
+  // row. False where the words are something else, or f is.
+  template <class F> bool read_places(uint32_t count, size_t length, F f) {
+    while (count > 0) {
+      uint32_t const word = next(), first = word & ~several, n = word & several ? next() : 1;
+      if (past_end() || n == 0 || n > count || size_t(first) + n > length || !f(first, n)) return false;
+      count -= n;
+    }
+    return next() == end_of_places;
+  }
+
+  std::span<uint32_t const> words() const { return words_; }
+  size_t position() const { return position_; }
+  bool past_end() const { return position_ > words_.size(); }
+
+ private:
+  std::span<uint32_t const> words_;
+  size_t position_ = 0;
+};
 
 // Queues copies of n blocks, from(i) to to(i). Those that follow each other at both ends go in one piece.
 // False where a block is missing.
 template <class To, class From>
 bool copy_blocks(DMA_Manager& dma, uint32_t n, size_t bytes, uint32_t flags, To to, From from) {
-  for (uint32_t i = 0, together; i < n; i += together) {
-    char *const dst = to(i), *const src = from(i);
-    for (char const* p : {dst, src})
-      if (!p || p == absent_block) return false;
-    for (together = 1; i + together < n; ++together)
-      if (to(i + together) != dst + together * bytes || from(i + together) != src + together * bytes) break;
-    dma.do_memcpy(dst, src, together * bytes, flags);
+  for (uint32_t i = 0; i < n;) {
+    char* const dst = to(i);
+    char const* const src = from(i);
+    if (!dst || dst == absent_block || !src || src == absent_block) return false;
+    size_t together = bytes;
+    for (++i; i < n && to(i) == dst + together && from(i) == src + together; ++i) together += bytes;
+    dma.do_memcpy(dst, src, together, flags);
   }
   return true;
 }
 
-// The block table of a tensor.
+// The block table of a tensor; a flat one has one block.
 struct BlockTable {
-  std::span<void*> blocks;
-  size_t block_bytes;
-};
-BlockTable block_table(Tensor const&);
+  explicit BlockTable(Tensor const&);  // which must be a LayoutTensor
+  BlockTable() = default;
+  char* address(uint32_t place) const { return static_cast<char*>(blocks[place]); }
 
-// The first input of such an op is its record.
+  std::span<void*> blocks;
+  size_t block_bytes = 0;
+};
+
+// The first input of such an op is its record. The op only queues the copies.
 class BlockMoveOp : public VariadicOpBase {
  public:
   struct Operands {
@@ -66,16 +85,25 @@ class BlockMoveOp : public VariadicOpBase {
   void serialize(Serializer&) const override;
 
  protected:
-  BlockMoveOp(Signature const&, Graph&, uint64_t id, Operands);  // the same
+  BlockMoveOp(Signature const&, Graph&, uint64_t id, Operands);  // throws the same
   BlockMoveOp(Signature const&, Graph&, Deserializer&);
-  std::span<uint32_t const> record() const;
+
+  RecordReader record() const;
+  // Of tensor i behind the record, and of output i. Empty where there are not so many.
+  BlockTable input_table(uint32_t i) const;
+  BlockTable output_table(uint32_t i) const;
 
  private:
   Signature const& signature_;
 };
 
-// New ops in the graph's map: a constant with a record, and one that follows it.
+// A row of n words: how records and buffers are described.
+inline OutputDef words_def(uint32_t n) { return {4, DType::Int32, {1, 1, 1, n}, 0, 1}; }
+
+// Puts a constant with a record into the graph's op map, and returns its tensor.
 Tensor const* add_record(Graph&, uint64_t id_hint, std::vector<uint32_t> const& words);
+
+// Puts a new op of class O there. The run list is the caller's business.
 template <class O> Op* add_block_move(Graph& g, uint64_t id_hint, BlockMoveOp::Operands o) {
   uint64_t const id = g.new_id({id_hint}).id;
   return (g.op_map[id] = std::make_unique<O>(g, id, std::move(o))).get();

@@ -1,9 +1,11 @@
 // Ops that leave their copying to the DMA engine. Persisted, don't change: the names of the classes.
 #include "include/op_registry.h"
+#include "include/os_drel.h"
 #include "src/background_ops.h"
 
 namespace {
 
+// Runs the op, which queues transfers, and notes the last of them: also where the op fails.
 class StartTransfers : public pelk::StartOp {
  public:
   using StartOp::StartOp;
@@ -19,15 +21,17 @@ class StartTransfers : public pelk::StartOp {
   uint64_t get_flag_word() const override { return pelk::for_dma | pelk::move_early; }
 
  private:
-  mutable pelk::RunItem run_ = worker_->Executable::compile();
+  mutable pelk::RunItem run_ = worker_->Executable::compile();  // until the op is compiled itself
 };
 
 class WaitForTransfers : public pelk::WaitOp {
  public:
   using WaitOp::WaitOp;
   GraphStatus execute() const override {
-    pelk::CountCycles const wait(pelk::dma_wait_cycles);
+    PcyclePoint wait(true);
     graph().dma.wait_for(bundle().last_transfer);
+    wait.stop();
+    pelk::dma_wait_cycles += wait.cycles();
     return 0;
   }
   uint64_t get_flag_word() const override { return pelk::for_dma | pelk::move_late; }
@@ -63,6 +67,7 @@ void pelk::register_dma_ops() {
   deserialize_op_register(typeid(DmaSyncMultiOp), read_op<DmaSyncMultiOp>);
 }
 
+// Shapes behind the first input don't count.
 static bool copies_one_tensor(Op const& op) {
   auto [inputs, outputs] = op.num_inputs_outputs();
   while (inputs > 1 && pelk::is_exactly<TensorShape<4>>(op.get_input_output(inputs - 1, true))) --inputs;

@@ -4,27 +4,27 @@
 
 namespace fa {
 
-void FancyAllocator::remember_ops(std::span<Op* const> run_list) {
+void FancyAllocator::adopt_tcm_plan(std::span<BlockRecord* const> placed, std::span<Op* const> run_list) {
+  for (BlockRecord* b : placed) b->offset = b->tcm_offset_units * unit_bytes;
   op_ranges_.clear();
   for (Op const* op : run_list) op_ranges_[op->id()].op = op;
 }
 
 // Worked out when they are first asked for.
-FancyAllocator::OpRanges const& FancyAllocator::ranges(uint64_t op) {
-  OpRanges& r = op_ranges_.at(op);
-  if (r.known) return r;
+FancyAllocator::OpRanges const& FancyAllocator::compute_ranges(uint64_t op) {
+  OpRanges& ranges = op_ranges_.at(op);
+  if (ranges.known) return ranges;
   for (bool const inputs : {true, false})
-    each_block(*this, *r.op, inputs, [&](BlockRecord const& b) {
-      if (b.mem_class != MemoryClass::TCM) return;
-      interval_list_add(inputs ? r.reads : r.writes,
+    each_block(*this, *ranges.op, inputs, MemoryClass::TCM, [&](BlockRecord const& b) {
+      interval_list_add(inputs ? ranges.reads : ranges.writes,
                         {b.tcm_offset_units, b.tcm_offset_units + b.tcm_size_units});
     });
-  r.known = true;
-  return r;
+  ranges.known = true;
+  return ranges;
 }
 
 bool FancyAllocator::blocks_conflict(uint64_t op_a, uint64_t op_b) {
-  OpRanges const &a = ranges(op_a), &b = ranges(op_b);
+  OpRanges const &a = compute_ranges(op_a), &b = compute_ranges(op_b);
   return interval_list_intersects(a.reads, b.writes) || interval_list_intersects(b.reads, a.writes) ||
          interval_list_intersects(a.writes, b.writes);
 }

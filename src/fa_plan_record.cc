@@ -1,32 +1,35 @@
-// The memory plan as it stands in stored graphs: the pools, with the bytes of all constants, and references
-// to blocks in them. Persisted, don't change.
+// The memory plan as it stands in stored graphs: the pools, with the bytes of all constants. Persisted, don't
+// change.
 //
 //   magic, mode, bytes of fast memory, number of pools
 //   of each pool:           size, alignment, memory class
 //   of each constant pool:  marker, length, bytes
 //   end marker
-//
-// References come in tables. A word tells by its low bits what it is, and mostly counts on the pool that the
-// reference before it was in:
-//
-//   ...0                an offset in the same pool
-//   pool:10 n:20 01     offset 256 n in another pool; in pool 0 an empty reference, or n > 0 absent blocks
-//   pool:29 011         the same for any offset, which follows
-//   0:29 011            n:16 step:16 follow: n more blocks, each a step behind the one before it
 #include <algorithm>
-#include <cstring>
+#include <bit>
 
 #include "include/fa_alloc.h"
 #include "include/log.h"
 
 namespace fa {
+namespace {
 
 constexpr uint32_t magic = 0xFA0000FA;
-constexpr uint32_t longest_run = 255, shortest_run = 3;
-constexpr size_t own_pool_bytes = 2 << 20, shared_pool_bytes = 8 << 20;
-constexpr uint64_t address_space = uint64_t(1) << 32;  // of whoever reads the plan
+constexpr uint32_t most_pools = 0x4000000, largest_alignment = 65536;
+constexpr size_t own_pool_bytes = 2 << 20;     // constants from this size on are pools themselves
+constexpr size_t shared_pool_bytes = 8 << 20;  // at most, of the others together
 
-constexpr uint32_t marker(uint32_t pool) { return (0xFFFE0000 - pool * 0x10000) ^ (pool + 1); }
+constexpr uint32_t marker(size_t pool) { return uint32_t((0xFFFE0000 - pool * 0x10000) ^ (pool + 1)); }
+
+bool has_contents(PoolRecord const& pool) { return pool.mem_class == MemoryClass::Pickled && pool.size > 0; }
+
+// Says why a plan is not taken.
+template <class... Values> bool refuse(char const* message, Values... values) {
+  log_line(message, values...);
+  return false;
+}
+
+}  // namespace
 
 // ---- Writing
 
@@ -44,124 +47,62 @@ void FancyAllocator::serialize(pelk::Serializer& s) {
   }
   if (total >= address_space) s.fail("memory plan of 4 GB or more");
   for (uint32_t i = 0; i < pools_.size(); ++i) {
-    if (pools_[i].mem_class != MemoryClass::Pickled || !pools_[i].size) continue;
+    if (!has_contents(pools_[i])) continue;
     s.simple_serialize(marker(i));
     s.serialize_buf_withlen(pools_[i].base, pools_[i].size);
   }
   s.simple_serialize(marker(pools_.size()));
 
-  by_address_.clear();
+  address_index_.clear();
   for (uint32_t i = 0; i < pools_.size(); ++i)
-    if (pools_[i].base && pools_[i].size) by_address_.push_back({pools_[i].base, i + 1});
-  std::sort(by_address_.begin(), by_address_.end());
+    if (pools_[i].base && pools_[i].size) address_index_.push_back({pools_[i].base, i + 1});
+  std::ranges::sort(address_index_);
 }
 
 // Large constants are pools themselves; the others are copied together, in the order in which they were made.
 void FancyAllocator::make_constant_pools() {
-  struct constant {
-    char* data;
-    PersistentBlock* block;
-  };
-  std::vector<constant> constants;
-  persistent_.each([&](void* p, PersistentBlock const& b) {
-    if (b.refs_b) constants.push_back({static_cast<char*>(p), &persistent_.at(p)});
+  std::vector<Constant> constants;
+  persistent_.each([&](void* data, PersistentBlock const& block) {
+    if (block.refs_b) constants.push_back({static_cast<char*>(data), find_persistent(data)});
   });
-  std::sort(constants.begin(), constants.end(),
-            [](constant a, constant b) { return a.block->ordinal < b.block->ordinal; });
+  std::ranges::sort(constants, {}, [](Constant const& c) { return c.block->ordinal; });
 
-  std::vector<constant> group;
+  std::vector<Constant> group;
   size_t group_bytes = 0;
-  auto const close_group = [&] {
-    if (group.empty()) return;
-    uint32_t const pool = add_pool(256, group_bytes, MemoryClass::Pickled);
-    for (auto [data, block] : group) {
-      block->pool = pool;
-      char* const end = std::copy_n(data, block->size, pools_.back().base + block->offset);
-      std::fill(end, end + (-block->size & 255), 0);
-    }
-    group.clear(), group_bytes = 0;
-  };
-  for (constant const& c : constants) {
-    size_t const size = (size_t(c.block->size) + 255) & ~size_t(255);
-    if (c.block->size >= own_pool_bytes) {
-      pools_.push_back({c.data, 0, size, 256, MemoryClass::Pickled});
-      c.block->pool = pools_.size(), c.block->offset = 0;
+  for (Constant const& constant : constants) {
+    PersistentBlock& block = *constant.block;
+    size_t const size = round_up(block.size, least_alignment);
+    if (block.size >= own_pool_bytes) {
+      pools_.push_back({constant.data, 0, size, least_alignment, MemoryClass::Pickled});
+      block.pool = uint32_t(pools_.size());
+      block.offset = 0;
       continue;
     }
-    if (group_bytes + size > shared_pool_bytes) close_group();
-    c.block->offset = group_bytes;
-    group.push_back(c), group_bytes += size;
+    if (group_bytes + size > shared_pool_bytes) {
+      make_shared_pool(group);
+      group.clear();
+      group_bytes = 0;
+    }
+    block.offset = uint32_t(group_bytes);
+    group.push_back(constant);
+    group_bytes += size;
   }
-  close_group();
+  if (!group.empty()) make_shared_pool(group);
   pools_final_ = true;
 }
 
-FancyAllocator::Place FancyAllocator::locate(void const* p) const {
-  auto const above = std::upper_bound(by_address_.begin(), by_address_.end(), p,
-                                      [](void const* p, auto const& entry) { return p < entry.first; });
-  if (above != by_address_.begin()) {
-    auto const [base, pool] = above[-1];
-    size_t const offset = static_cast<char const*>(p) - base;
-    if (offset < pools_[pool - 1].size) return {pool, uint32_t(offset)};
+// For constants that have their offsets.
+void FancyAllocator::make_shared_pool(std::span<Constant const> constants) {
+  PersistentBlock const& last = *constants.back().block;
+  uint32_t const number = add_pool(least_alignment, last.offset + last.size, MemoryClass::Pickled);
+  PoolRecord const& pool = pools_.back();
+  char* filled = pool.base;
+  for (auto const& [data, block] : constants) {
+    block->pool = number;
+    std::fill(filled, pool.base + block->offset, 0);
+    filled = std::copy_n(data, block->size, pool.base + block->offset);
   }
-  auto const* const constant = persistent_.find(const_cast<void*>(p));
-  return constant ? Place{constant->value.pool, constant->value.offset} : Place{};
-}
-
-// How many blocks at the front of the table are each `step` behind the one before, the first one behind
-// `previous`, without leaving the pool.
-static uint32_t run_length(std::span<void const* const> blocks, char const* previous, ptrdiff_t step,
-                           PoolRecord const& pool) {
-  uint32_t n = 0;
-  for (void const* block : blocks.first(std::min<size_t>(blocks.size(), longest_run))) {
-    previous += step;
-    if (block != previous || size_t(previous - pool.base) >= pool.size) break;
-    ++n;
-  }
-  return n;
-}
-
-void FancyAllocator::serialize_blocks(pelk::Serializer& s, void const* const* table, size_t, uint32_t n) {
-  std::span<void const* const> const blocks(table, n);
-  uint32_t current = 0;
-  for (uint32_t i = 0; i < n; ++i) {
-    void const* const block = blocks[i];
-    if (block == pelk::absent_block) {
-      uint32_t k = 1;
-      while (k < longest_run && i + k < n && blocks[i + k] == block) ++k;
-      s.simple_serialize(k << 2 | 1);
-      i += k - 1, current = 0;
-      continue;
-    }
-    if (!block) {
-      s.simple_serialize(1u), current = 0;
-      continue;
-    }
-    auto const [pool, offset] = locate(block);
-    if (!pool) {
-      log_line("tarsine/src/fa_alloc:721:<<<Unrecognized ptr= %p. Deserialization will FAIL>>>>\n", block);
-      s.fail("Unrecognized pointer");
-      s.simple_serialize(1u);
-    } else if (pool != current || offset & 1) {
-      if (pool <= 1023 && offset % 256 == 0 && offset < 1 << 28)
-        s.simple_serialize(pool << 22 | offset >> 6 | 1);
-      else
-        s.serialize_uint32(pool << 3 | 3, offset);
-      current = pool;
-    } else {
-      auto const* const previous = static_cast<char const*>(blocks[i - 1]);
-      ptrdiff_t const step = static_cast<char const*>(block) - previous;
-      uint32_t const run = n - i > shortest_run && step == int16_t(step) && step % 64 == 0
-                               ? run_length(blocks.subspan(i), previous, step, pools_[pool - 1])
-                               : 0;
-      if (run >= shortest_run) {
-        s.serialize_uint32(3, run << 16 | uint16_t(step));
-        i += run - 1;
-      } else {
-        s.simple_serialize(offset);
-      }
-    }
-  }
+  std::fill(filled, pool.base + pool.size, 0);
 }
 
 // ---- Reading
@@ -169,7 +110,7 @@ void FancyAllocator::serialize_blocks(pelk::Serializer& s, void const* const* ta
 void FancyAllocator::deserialize(pelk::Deserializer& d) {
   persistent_.clear();
   persistent_seq_ = 0;
-  d.skip(8, false);
+  d.skip(2 * sizeof(uint32_t), false);  // the magic word and the mode
   set_mode(AllocComplete);
   size_t const planned_for = d.simple_deserialize();
   if (planned_for > tcm_size_)
@@ -183,101 +124,56 @@ void FancyAllocator::deserialize(pelk::Deserializer& d) {
 }
 
 bool FancyAllocator::read_pools(pelk::Deserializer& d) {
+  constexpr size_t bytes_per_pool = 3 * sizeof(uint32_t);
   uint32_t const n = d.simple_deserialize();
-  if (n == 0 || n > d.remaining() / 12)
-    return log_line("tarsine/src/fa_alloc:543:pool count not sane"), false;
+  if (n == 0 || n > most_pools || n > d.remaining() / bytes_per_pool)
+    return refuse("tarsine/src/fa_alloc:543:pool count not sane");
   clear_pools();
   pools_.reserve(n);
   if (!read_pool_list(d, n)) return false;
   for (uint32_t i = 1; i < n; ++i) {
     PoolRecord const& pool = pools_[i];
-    if (pool.mem_class != MemoryClass::Pickled || !pool.size) continue;
+    if (!has_contents(pool)) continue;
     bool const marked = d.simple_deserialize() == marker(i);
-    uint32_t const length = d.simple_deserialize();
-    if (!marked || length > pool.size) return log_line("tarsine/src/fa_alloc:584:bad deserialize"), false;
+    uint32_t const length = marked ? d.simple_deserialize() : 0;
+    if (!marked || length > pool.size) return refuse("tarsine/src/fa_alloc:584:bad deserialize");
     d.deserialize_fread(pool.base, length, true);
     std::fill(pool.base + length, pool.base + pool.size, 0);
   }
-  if (d.simple_deserialize() != marker(n)) return log_line("tarsine/src/fa_alloc:592:bad deserialize"), false;
+  if (d.simple_deserialize() != marker(n)) return refuse("tarsine/src/fa_alloc:592:bad deserialize");
   pools_final_ = true;
   return true;
 }
 
-// Makes the pools. Those of constants are no larger than the data that is left, and the others are pages that
-// nobody touches before the graph runs.
+// Makes the pools. Those of constants are together no larger than the data that is left, and the others are
+// pages that nobody touches before the graph runs.
 bool FancyAllocator::read_pool_list(pelk::Deserializer& d, uint32_t n) {
-  uint64_t total = 0;
+  uint64_t total = 0, constant_bytes = 0;
   for (uint32_t i = 0; i < n; ++i) {
     uint32_t const size = d.simple_deserialize(), alignment = d.simple_deserialize();
     auto const mem_class = MemoryClass(d.simple_deserialize());
-    if (!std::has_single_bit(alignment) || alignment > 65536)
-      return log_line("tarsine/src/fa_alloc:553:bad align code %u in pool %d\n", alignment, i + 1), false;
+    if (!std::has_single_bit(alignment) || alignment > largest_alignment)
+      return refuse("tarsine/src/fa_alloc:553:bad align code %u in pool %d\n", alignment, i + 1);
     if (i == 0) {
-      if (mem_class != MemoryClass::TCM) return log_line("tarsine/src/fa_alloc:557:first is not TCM"), false;
-      if (size > tcm_size_) {
-        log_line("tarsine/src/fa_alloc:559:pickled tcm size %u is larger than available %u\n", size,
-                 tcm_size_);
-        return false;
-      }
-      pools_[0].size = size, pools_[0].base = tcm_base_;
+      if (mem_class != MemoryClass::TCM) return refuse("tarsine/src/fa_alloc:557:first is not TCM");
+      if (size > tcm_size_)
+        return refuse("tarsine/src/fa_alloc:559:pickled tcm size %u is larger than available %u\n", size,
+                      tcm_size_);
+      pools_[0].size = size;
+      pools_[0].base = tcm_base_;
       continue;
     }
-    bool const constant = mem_class == MemoryClass::Pickled;
-    if (!constant && mem_class != MemoryClass::Plain && mem_class != MemoryClass::Uncached) {
-      log_line("tarsine/src/fa_alloc:565:bad mem class %u in pool %d\n", uint32_t(mem_class), i + 1);
-      return false;
-    }
+    if (mem_class == MemoryClass::Pickled)
+      constant_bytes += size;
+    else if (mem_class != MemoryClass::Plain && mem_class != MemoryClass::Uncached)
+      return refuse("tarsine/src/fa_alloc:565:bad mem class %u in pool %d\n", uint32_t(mem_class), i + 1);
     total += uint64_t(size) + alignment;
-    if (total >= address_space) return log_line("tarsine/src/fa_alloc:543:pool count not sane"), false;
-    if (constant && size > d.remaining()) return log_line("tarsine/src/fa_alloc:584:bad deserialize"), false;
+    if (total >= address_space) return refuse("tarsine/src/fa_alloc:543:pool count not sane");
+    if (constant_bytes > d.remaining()) return refuse("tarsine/src/fa_alloc:584:bad deserialize");
     add_pool(alignment, size, mem_class);
     if (mem_class == MemoryClass::Uncached) set_aperture(pools_.back());
   }
   return true;
-}
-
-void FancyAllocator::deserialize_blocks(pelk::Deserializer& d, void** table, size_t size, uint32_t n) {
-  std::span<void*> left(table, n);
-  PoolRecord const* pool = nullptr;  // of the last block
-  char* last = nullptr;
-  auto const inside = [&](uint64_t offset) { return offset < pool->size && size <= pool->size - offset; };
-  auto const refuse = [&](char const* message) {
-    log_line("tarsine/src/fa_alloc:%s", message);
-    d.fail(std::strchr(message, ':') + 1);
-    std::fill(left.begin(), left.end(), nullptr);
-  };
-  auto const put = [&](void* block, size_t count = 1) {
-    std::fill_n(left.begin(), count, block);
-    left = left.subspan(count);
-  };
-
-  while (!left.empty()) {
-    uint32_t const word = d.simple_deserialize(), longest = std::min<size_t>(left.size(), longest_run);
-    bool const two_words = (word & 7) == 3;
-    uint32_t const second = two_words ? d.simple_deserialize() : 0;
-    if (!(word & 1)) {
-      if (!pool || !inside(word)) return refuse("778:bad encoding");
-      put(last = pool->base + word);
-    } else if (!(word & 2) && word >> 22 == 0) {
-      uint32_t const absent = word >> 2;
-      if (absent > longest) return refuse("799:bad encoding");
-      absent ? put(pelk::absent_block, absent) : put(nullptr);
-      pool = nullptr;
-    } else if ((word & 7) == 7) {
-      return refuse("813:bad encoding");
-    } else if (word == 3) {
-      uint32_t const count = second >> 16;
-      int16_t const step = second;
-      if (!pool || count < shortest_run || count > longest || step % 64) return refuse("824:bad encoding");
-      if (!inside(last - pool->base + int64_t(count) * step)) return refuse("835:bad format-4");
-      for (uint32_t i = 0; i < count; ++i) put(last += step);
-    } else {
-      pool = &pools_.at((two_words ? word >> 3 : word >> 22) - 1);
-      uint32_t const offset = two_words ? second : word << 6 & 0x0FFFFF00;
-      if (!inside(offset)) return refuse("851:bad offset");
-      put(last = pool->base + offset);
-    }
-  }
 }
 
 }  // namespace fa

@@ -5,20 +5,17 @@
 // them. So a tensor has versions: what a spill has left of it, then what each fill makes of the version
 // before. Ops read the last one, which has all blocks; the others only lead from fill to fill.
 #include <algorithm>
+#include <numeric>
 
 #include "include/fa_alloc.h"
 #include "include/graph.h"
 #include "include/log.h"
-#include "include/spillfill_types.h"
-#include "src/dma_control.h"
+#include "src/block_moves.h"
 #include "src/fa_plan.h"
 
 namespace {
 
-constexpr int tcm = int(MemoryClass::TCM);
-constexpr uint64_t whole_units(uint64_t bytes) {
-  return (bytes + fa::unit_bytes - 1) / fa::unit_bytes * fa::unit_bytes;
-}
+uint64_t tcm_bytes(fa::BlockRecord const& block) { return fa::round_up(block.size, fa::unit_bytes); }
 
 // Steps are places in the run list as it was before the pass.
 class SpillFillPass {
@@ -28,13 +25,13 @@ class SpillFillPass {
 
  private:
   struct Block {
-    void* id;
+    void* id;  // changes with each fill
     uint64_t bytes;
-    std::vector<uint32_t> uses;  // steps
-    bool stays;
+    std::vector<uint32_t> uses;  // steps, ascending; from its last fill on
+    bool pinned;                 // an op writes it ahead of time: it is counted, but never spilled
   };
   struct Version {
-    Tensor* tensor;
+    Tensor const* tensor;
     uint32_t step;    // behind which it stands for the tensor
     uint32_t number;  // in the order in which all are made
     Op* fill;         // that makes it; null for the first one
@@ -42,6 +39,8 @@ class SpillFillPass {
   struct LiveTensor {
     std::vector<Version> versions;  // the present one and those to come
     uint32_t last_use;
+    bool flat;
+    Version const& present() const { return versions.front(); }
   };
   struct Idle {
     uint32_t next_use;
@@ -53,12 +52,14 @@ class SpillFillPass {
   std::vector<Idle> idle_blocks(uint32_t step) const;
   std::vector<LiveTensor*> holders(pelk::BlockSet const&) const;
   std::vector<Op*> ops_at(std::vector<uint32_t> steps) const;
-  GraphStatus spill(std::span<Idle const>, uint32_t step, size_t position);
+  GraphStatus relieve(uint32_t step, double budget);
+  GraphStatus spill(std::span<Idle const> group, uint32_t step, size_t& position);
+  void count_as_away(std::span<Idle const> group, uint32_t step, TensorBlockReplacer const&);
 
   Graph& graph_;
   std::vector<uint64_t> in_use_;     // at each step, in bytes
-  std::vector<size_t> position_;     // of each step's op in the run list now
-  std::vector<LiveTensor> tensors_;  // by their first step
+  std::vector<uint32_t> position_;   // of each step's op in the run list now
+  std::vector<LiveTensor> tensors_;  // in fast memory, by their first step
   pelk::minObj::hashmap<Tensor const*, uint32_t, false> tensor_index_;
   std::vector<Block> blocks_;  // as the allocator counts them
   std::vector<Block*> by_first_use_;
@@ -76,73 +77,86 @@ SpillFillPass::SpillFillPass(Graph& g)
     position_.push_back(step);
     if (!g.run_list[step]->is_const()) survey(*g.run_list[step], step);
   }
-  for (Block const* const b : by_first_use_)
-    in_use_[b->uses.front()] += b->bytes, in_use_[b->uses.back() + 1] -= b->bytes;
-  for (size_t step = 1; step < in_use_.size(); ++step) in_use_[step] += in_use_[step - 1];
+  for (Block const* const b : by_first_use_) {  // only the changes for now
+    in_use_[b->uses.front()] += b->bytes;
+    in_use_[b->uses.back() + 1] -= b->bytes;
+  }
+  std::partial_sum(in_use_.begin(), in_use_.end(), in_use_.begin());
 }
 
 void SpillFillPass::survey(Op const& op, uint32_t step) {
   auto const [inputs, outputs] = op.num_inputs_outputs();
   for (uint32_t i = 0; i < outputs; ++i) {
-    auto* const t = const_cast<Tensor*>(op.get_input_output(i, false));
+    auto const* const t = dynamic_cast<LayoutTensor const*>(op.get_input_output(i, false));
+    if (!t || !t->def().tcm()) continue;
     tensor_index_[t] = uint32_t(tensors_.size());
-    tensors_.push_back({{{t, step, next_number_++, nullptr}}, step});
+    Version const first{t, step, next_number_++, nullptr};
+    tensors_.push_back({{first}, step, t->def().layout.storage != LayoutDef::blocked});
   }
   for (uint32_t i = 0; i < inputs; ++i)
     if (auto const* const known = tensor_index_.find(op.get_input_output(i, true)))
       tensors_[known->value].last_use = step;
   fa::FancyAllocator& allocator = *graph_.allocator;
+  bool const writes_early = op.get_flag_word() & (pelk::for_dma | pelk::move_early);
   for (bool const input : {true, false})
-    each_block(allocator, op, input, [&](fa::BlockRecord& record) {
-      if (record.mem_class != MemoryClass::TCM) return;
-      Block& b = blocks_[&record - allocator.blocks().data()];
+    each_block(allocator, op, input, MemoryClass::TCM, [&](fa::BlockRecord& record) {
+      Block& b = blocks_[allocator.index_of(record)];
       if (b.uses.empty()) {
-        b.id = allocator.id_of(record), b.bytes = whole_units(record.size);
+        b.id = allocator.id_of(record);
+        b.bytes = tcm_bytes(record);
         by_first_use_.push_back(&b);
       }
       if (b.uses.empty() || b.uses.back() != step) b.uses.push_back(step);
-      b.stays |= !input && op.get_flag_word() & (pelk::for_dma | pelk::move_early);
+      b.pinned |= !input && writes_early;
     });
 }
 
 // ---- Step by step
 
 GraphStatus SpillFillPass::run() {
-  uint64_t const size = graph_.allocator->tcm_size();
-  double const budget = double(size) * graph_.options.sched_threshold_ratio;
+  double const budget = double(graph_.allocator->tcm_size()) * graph_.options.sched_threshold_ratio;
   for (uint32_t step = 0; step < position_.size(); ++step) {
     if (double(in_use_[step]) <= budget) continue;
     go_to(step);
-    std::vector<Idle> const idle = idle_blocks(step);
-    uint64_t idle_bytes = 0;
-    for (Idle const& i : idle) idle_bytes += i.block->bytes;
-    if (in_use_[step] - idle_bytes > size) {
-      Op const& op = *graph_.run_list[position_[step]];
-      log_line(
-          "tarsine/src/graph_spillfill:1042:Unable to reduce VTCM usage below 0x%llx by spilling! "
-          "total_sizes[%d] == %d, spillable_blocks_size==%d\n",
-          size + 0ull, int(step), int(in_use_[step]), int(idle_bytes));
-      log_line("tarsine/src/graph_spillfill:1045:ID=%llx type: %s\n", op.id() + 0ull, op.true_name());
-      return 14;
-    }
-    // Those that come back together go together, behind those of this step that went before.
-    size_t spills = 0;
-    for (auto from = idle.begin(); from != idle.end() && double(in_use_[step]) > budget;) {
-      auto const to =
-          std::find_if(from, idle.end(), [&](Idle const& i) { return i.next_use != from->next_use; });
-      GraphStatus const status = spill({from, to}, step, position_[step - 1] + 1 + spills++);
-      if (failed(status)) return status;
-      from = to;
-    }
+    if (GraphStatus const status = relieve(step, budget)) return status;
   }
   return 0;
 }
 
+// Spills idle blocks until the step keeps to the budget, or none are left. Only the whole size is a must.
+GraphStatus SpillFillPass::relieve(uint32_t step, double budget) {
+  std::vector<Idle> const idle = idle_blocks(step);
+  uint64_t const tcm_size = graph_.allocator->tcm_size();
+  uint64_t idle_bytes = 0;
+  for (Idle const& i : idle) idle_bytes += i.block->bytes;
+  if (in_use_[step] - idle_bytes > tcm_size) {
+    Op const& op = *graph_.run_list[position_[step]];
+    log_line(
+        "tarsine/src/graph_spillfill:1042:Unable to reduce VTCM usage below 0x%llx by spilling! "
+        "total_sizes[%d] == %d, spillable_blocks_size==%d\n",
+        tcm_size + 0ull, int(step), int(in_use_[step]), int(idle_bytes));
+    log_line("tarsine/src/graph_spillfill:1045:ID=%llx type: %s\n", op.id() + 0ull, op.true_name());
+    return fa::tcm_too_small;
+  }
+  if (idle.empty()) return 0;
+
+  // Those that come back together go together. The spills come before the fills for this step.
+  size_t position = position_[step - 1] + 1;
+  for (auto from = idle.begin(); from != idle.end() && double(in_use_[step]) > budget;) {
+    auto const to =
+        std::find_if(from, idle.end(), [&](Idle const& i) { return i.next_use != from->next_use; });
+    if (GraphStatus const status = spill({from, to}, step, position)) return status;
+    from = to;
+  }
+  return 0;
+}
+
+// Brings up to date what lives, and which version of a tensor is the present one.
 void SpillFillPass::go_to(uint32_t step) {
-  for (; next_tensor_ < tensors_.size() && tensors_[next_tensor_].versions[0].step < step; ++next_tensor_)
+  for (; next_tensor_ < tensors_.size() && tensors_[next_tensor_].present().step < step; ++next_tensor_)
     live_tensors_.push_back(&tensors_[next_tensor_]);
   for (; next_block_ < by_first_use_.size() && by_first_use_[next_block_]->uses[0] < step; ++next_block_)
-    if (!by_first_use_[next_block_]->stays) live_blocks_.push_back(by_first_use_[next_block_]);
+    if (!by_first_use_[next_block_]->pinned) live_blocks_.push_back(by_first_use_[next_block_]);
   for (LiveTensor* const t : live_tensors_) {
     auto const next = std::find_if(t->versions.begin() + 1, t->versions.end(),
                                    [&](Version const& v) { return v.step >= step; });
@@ -152,15 +166,13 @@ void SpillFillPass::go_to(uint32_t step) {
   std::erase_if(live_blocks_, [&](Block* b) { return b->uses.back() < step; });
 }
 
-// Those that are needed last come first.
+// The blocks that were used before the step and will be behind it. Those that are needed last come first.
 std::vector<SpillFillPass::Idle> SpillFillPass::idle_blocks(uint32_t step) const {
   // Flat tensors that share a block may begin at different places of it, which only the ops that make them
   // know. It can go while there is one of them, but not while there are several.
   pelk::minObj::hashmap<void*, uint32_t, false> flat_tensors;
-  for (LiveTensor const* const t : live_tensors_) {
-    auto const* const flat = dynamic_cast<LayoutTensor const*>(t->versions[0].tensor);
-    if (flat && flat->def().layout.storage != LayoutDef::blocked) ++flat_tensors[*flat->blocktab_ptr()];
-  }
+  for (LiveTensor const* const t : live_tensors_)
+    if (t->flat) ++flat_tensors[t->present().tensor->raw_data()];
   std::vector<Idle> idle;
   for (Block* const b : live_blocks_) {
     auto const next = std::ranges::lower_bound(b->uses, step);
@@ -176,14 +188,12 @@ std::vector<SpillFillPass::Idle> SpillFillPass::idle_blocks(uint32_t step) const
 
 // ---- One group
 
+// The live tensors that have one of the blocks, in the order in which they were made.
 std::vector<SpillFillPass::LiveTensor*> SpillFillPass::holders(pelk::BlockSet const& blocks) const {
   std::vector<LiveTensor*> all;
-  for (LiveTensor* const t : live_tensors_) {
-    auto const table = pelk::block_table(*t->versions[0].tensor).blocks;
-    if (std::any_of(table.begin(), table.end(), [&](void* b) { return blocks.count(b); })) all.push_back(t);
-  }
-  std::sort(all.begin(), all.end(),
-            [](auto* a, auto* b) { return a->versions[0].number < b->versions[0].number; });
+  for (LiveTensor* const t : live_tensors_)
+    if (pelk::holds_any(*t->present().tensor, blocks)) all.push_back(t);
+  std::ranges::sort(all, {}, [](LiveTensor const* t) { return t->present().number; });
   return all;
 }
 
@@ -198,45 +208,37 @@ std::vector<Op*> SpillFillPass::ops_at(std::vector<uint32_t> steps) const {
   return ops;
 }
 
-GraphStatus SpillFillPass::spill(std::span<Idle const> idle, uint32_t step, size_t position) {
-  uint32_t const back = idle[0].next_use;
+// Inserts the pair for blocks with the same next use. The spill op gets `position`, which moves on behind it.
+GraphStatus SpillFillPass::spill(std::span<Idle const> group, uint32_t step, size_t& position) {
+  uint32_t const back = group[0].next_use;
   pelk::SpillFillRequest request{};
-  std::vector<uint32_t> later;  // steps that have to do with the blocks
-  auto const concerns = [&](uint32_t s) {
-    if (s > step) later.push_back(s);
-  };
-  for (Idle const& i : idle) {
-    request.blocks.insert(i.block->id);
-    std::ranges::for_each(i.block->uses, concerns);
+  std::vector<uint32_t> concerned;  // later steps that use the blocks, or fill their tensors
+  for (Idle const& idle : group) {
+    std::vector<uint32_t> const& uses = idle.block->uses;
+    request.blocks.insert(idle.block->id);
+    concerned.insert(concerned.end(), std::ranges::upper_bound(uses, step), uses.end());
   }
   std::vector<LiveTensor*> const tensors = holders(request.blocks);
-  if (tensors.empty()) return 0;
+  if (tensors.empty()) return 0;  // nobody reads what they hold now
   for (LiveTensor const* const t : tensors) {
-    pelk::SpilledTensor& spilled = request.tensors.emplace_back(pelk::SpilledTensor{t->versions[0].tensor});
-    for (Version const& v : std::span(t->versions).subspan(1)) {
-      concerns(v.step);
-      if (v.step < back) spilled.current = v.tensor, spilled.fills.push_back(v.fill);
+    pelk::SpilledTensor spilled{t->present().tensor};
+    for (Version const& later : std::span(t->versions).subspan(1)) {
+      if (later.step > step) concerned.push_back(later.step);
+      if (later.step >= back) continue;
+      spilled.current = later.tensor;
+      spilled.fills.push_back(later.fill);
     }
+    request.tensors.push_back(std::move(spilled));
   }
-  request.id_hint = graph_.run_list[position_[tensors[0]->versions[0].step]]->id();
+  request.id_hint = graph_.run_list[position_[tensors[0]->present().step]]->id();
 
   pelk::SpillFillPair made;
-  GraphStatus const status =
-      graph_.insert_spill_fill_pair(request, position, position_[back - 1] + 1, ops_at(later), made);
-  if (failed(status)) return status;
-  uint64_t bytes = 0;
-  for (Idle const& i : idle) {
-    Block& b = *i.block;
-    auto const* const moved = made.blocks.find(b.id);
-    if (!moved) continue;
-    b.id = moved->value;
-    b.uses.erase(b.uses.begin(), std::ranges::lower_bound(b.uses, back));
-    bytes += b.bytes;
-  }
-  for (size_t s = step; s < position_.size(); ++s) {
-    position_[s] += s < back ? 1 : 2;
-    if (s < back) in_use_[s] -= bytes;
-  }
+  size_t const fill_position = position_[back - 1] + 1;
+  if (GraphStatus const status =
+          graph_.insert_spill_fill_pair(request, position, fill_position, ops_at(concerned), made))
+    return status;
+  ++position;
+  count_as_away(group, step, made.blocks);
 
   for (size_t i = 0; i < tensors.size(); ++i) {
     std::vector<Version>& versions = tensors[i]->versions;
@@ -251,27 +253,54 @@ GraphStatus SpillFillPass::spill(std::span<Idle const> idle, uint32_t step, size
   return 0;
 }
 
+// Takes note of a new pair: the blocks are new ones from their next use on, and later ops have moved.
+void SpillFillPass::count_as_away(std::span<Idle const> group, uint32_t step,
+                                  TensorBlockReplacer const& filled) {
+  uint32_t const back = group[0].next_use;
+  uint64_t bytes = 0;
+  for (Idle const& idle : group) {
+    Block& b = *idle.block;
+    auto const* const moved = filled.find(b.id);
+    if (!moved) continue;
+    b.id = moved->value;
+    b.uses.erase(b.uses.begin(), std::ranges::lower_bound(b.uses, back));
+    bytes += b.bytes;
+  }
+  for (uint32_t s = step; s < back; ++s) {
+    in_use_[s] -= bytes;
+    position_[s] += 1;
+  }
+  for (uint32_t& position : std::span(position_).subspan(back)) position += 2;
+}
+
+// The blocks that an op reads or writes, each once.
+uint64_t tcm_need(fa::FancyAllocator& allocator, Op const& op) {
+  pelk::BlockSet seen;
+  uint64_t need = 0;
+  for (bool const input : {true, false})
+    each_block(allocator, op, input, MemoryClass::TCM, [&](fa::BlockRecord& block) {
+      if (seen.insert(&block)) need += tcm_bytes(block);
+    });
+  return need;
+}
+
 }  // namespace
 
 GraphStatus Graph::insert_spill_fill() { return SpillFillPass(*this).run(); }
 
 GraphStatus Graph::check_op_tcm_size() {
+  constexpr GraphStatus op_too_large = 13;
   uint32_t const size = allocator->tcm_size();
   GraphStatus result = 0;
   for (auto const& [id, op] : op_map) {
-    pelk::BlockSet blocks = op->input_output_blocks(true, tcm);
-    op->input_output_blocks(false, tcm).each([&](void* b, auto) { blocks.insert(b); });
-    uint64_t need = 0;
-    blocks.each([&](void* b, auto) {
-      if (allocator->block_is_tcm(b)) need += whole_units(allocator->block_size(b));
-    });
+    uint64_t const need = tcm_need(*allocator, *op);
     if (need <= size) continue;
     OpDef const* const def = find({id});
     log_line(
         "tarsine/src/graph_spillfill:799:A single op: %s (0x%llx) requires 0x%x bytes of TCM, which is "
         "greater than the TCM size of 0x%llx!\n",
-        def ? def->name.c_str() : "", (unsigned long long)uint32_t(id), unsigned(need), size + 0ull);
-    result = 13;
+        def ? def->name.c_str() : "", uint32_t(id) + 0ull, unsigned(need), size + 0ull);
+    result = op_too_large;
   }
   return result;
 }

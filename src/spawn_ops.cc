@@ -1,6 +1,7 @@
 // Ops that run on the vector threads. Persisted, don't change: the names of the classes.
 #include "include/log.h"
 #include "include/op_registry.h"
+#include "include/os_drel.h"
 #include "src/background_ops.h"
 
 using pelk::RunItem;
@@ -32,16 +33,19 @@ class SpawnOp final : public pelk::StartOp {
 
 namespace {
 
-// Waits for all of them, and returns the status of the first that failed.
+bool asks_for_yield(GraphStatus status) { return (status & 0xFF) == 101; }
+
+// Waits for all of them. Returns the status of the first that failed, or else of one that asks for a yield.
 GraphStatus wait_for(std::span<TensorBundle const* const> bundles) {
-  pelk::CountCycles const wait(pelk::background_wait_cycles);
-  GraphStatus status = 0;
-  for (TensorBundle const* const b : bundles) {
-    GraphStatus const one = pelk::wait_for_background(b->returned);
-    bool const asks_for_yield = (status & 0xFF) == 101;  // a failure is more
-    if (failed(one) && (status == 0 || asks_for_yield)) status = one;
+  PcyclePoint wait(true);
+  GraphStatus result = 0;
+  for (TensorBundle const* const bundle : bundles) {
+    GraphStatus const status = pelk::wait_for_background(bundle->returned);
+    if (failed(status) && (result == 0 || asks_for_yield(result))) result = status;
   }
-  return status;
+  wait.stop();
+  pelk::background_wait_cycles += wait.cycles();
+  return result;
 }
 
 }  // namespace
@@ -49,7 +53,7 @@ GraphStatus wait_for(std::span<TensorBundle const* const> bundles) {
 class ValidateOp final : public pelk::WaitOp {
  public:
   using WaitOp::WaitOp;
-  GraphStatus execute() const override { return wait_for({{&bundle()}}); }
+  GraphStatus execute() const override { return wait_for(std::array{&bundle()}); }
   uint64_t get_flag_word() const override { return pelk::for_zel | pelk::move_late; }
 };
 
@@ -62,9 +66,7 @@ class ValidateMultiOp final : public Op {
       bundles_[i] = &static_cast<ValidateOp const*>(validates[i])->bundle();
   }
   ValidateMultiOp(Graph& g, pelk::Deserializer& d) : Op(g, d) {
-    uint32_t const n = d.simple_deserialize();
-    if (n == 0 || n > d.remaining() / 4) throw std::runtime_error("wrong number of operands");
-    bundles_.init(&g, n);
+    bundles_.init(&g, d.deserialize_count(1));
     for (TensorBundle const*& b : bundles_) b = pelk::read_bundle(d);
   }
   std::span<TensorBundle const* const> bundles() const { return {bundles_.data(), bundles_.size()}; }

@@ -2,7 +2,8 @@
 #pragma once
 #include "src/dma_control.h"
 
-// Both share a record, which names the blocks of those operands that move.
+// Both share a record, which names the blocks of those operands that move. Persisted, don't change: the names
+// of the classes.
 class SpillFillOp : public pelk::BlockMoveOp {
  public:
   GraphStatus execute() const override;
@@ -15,7 +16,7 @@ class SpillFillOp : public pelk::BlockMoveOp {
   SpillFillOp(Direction const&, Graph&, pelk::Deserializer&);
 
  private:
-  pelk::BlockTable moved(uint32_t i) const;  // empty where there are not so many
+  bool move_tensor(pelk::RecordReader&, std::span<char>& buffer) const;
 
   Direction const& direction_;
 };
@@ -39,11 +40,16 @@ namespace pelk {
 // The blocks of one tensor that move.
 struct MovedBlocks {
   size_t block_bytes;
-  std::vector<uint32_t> places;
+  std::vector<uint32_t> places;  // in its table, ascending
 };
-// The record for a pair. Its third word is the size of the buffer in bytes.
-std::vector<uint32_t> spillfill_build_dma_record(std::span<MovedBlocks const>);
+struct SpillRecord {
+  std::vector<uint32_t> words;
+  uint32_t buffer_bytes;
+};
+// The record for a pair, from one entry for each of its tensors.
+SpillRecord spillfill_build_dma_record(std::span<MovedBlocks const>);
 
+// For reading stored graphs; when the library is loaded.
 void register_spill_fill_ops();
 
 }  // namespace pelk

@@ -2,7 +2,6 @@
 //
 // Its control record: the number of tensors, then of each one which it is, the bytes of a block, the number
 // of blocks and their places.
-#include "include/fa_alloc.h"
 #include "include/graph.h"
 #include "include/log.h"
 #include "src/block_moves.h"
@@ -17,44 +16,44 @@ constexpr pelk::Signature tcm_move_signature{slots};
 
 }  // namespace
 
-// Inputs: the record and the tensors. Outputs: the same tensors with the new places. Such ops are not stored.
+// Inputs: the record and the tensors. Outputs: the same tensors with the new places. A stored graph
+// with such an op cannot be read.
 class TCMMoveOp final : public pelk::BlockMoveOp {
  public:
   TCMMoveOp(Graph& g, uint64_t id, Operands o) : BlockMoveOp(tcm_move_signature, g, id, std::move(o)) {}
   uint64_t get_flag_word() const override { return pelk::uses_dma; }
   GraphStatus execute() const override;
+
+ private:
+  bool move_tensor(pelk::RecordReader&) const;
 };
 
 GraphStatus TCMMoveOp::execute() const {
-  std::span<uint32_t const> const all = record();
-  auto const word = [&](size_t i) { return i < all.size() ? all[i] : 0; };
-  size_t at = 1;
-  for (uint32_t i = 0; i < word(0); ++i) {
-    uint32_t const which = word(at), bytes = word(at + 1), count = word(at + 2);
-    at += 3;
-    pelk::BlockTable from{}, to{};
-    if (which < outputs_.size() && which < inputs_.size() - 1)
-      from = pelk::block_table(*inputs_[which + 1]), to = pelk::block_table(*outputs_[which]);
-    size_t const length = std::min(from.blocks.size(), to.blocks.size());
-    auto const copy = [&](uint32_t first, uint32_t n) {
-      auto const block = [first](pelk::BlockTable const& t) {
-        return [&t, first](uint32_t i) { return static_cast<char*>(t.blocks[first + i]); };
-      };
-      return pelk::copy_blocks(graph().dma, n, bytes, 0, block(to), block(from));
-    };
-    size_t const places = bytes <= std::min(from.block_bytes, to.block_bytes) && at <= all.size()
-                              ? pelk::read_places(all.subspan(at), count, length, copy)
-                              : 0;
-    if (places == 0) {
-      log_line("tarsine/src/tcm_move:437:sync error in dma control, tens record %d\n", int(which));
-      return 255;
-    }
-    at += places + 1;
-  }
-  if (at <= all.size()) return 0;
+  pelk::RecordReader reader = record();
+  for (uint32_t tensors = reader.next(); tensors > 0; --tensors)
+    if (!move_tensor(reader)) return 255;
+  if (!reader.past_end()) return 0;
+  std::span<uint32_t const> const words = reader.words();
   log_line("tarsine/src/tcm_move:445:improper dma control record dma_tens_rec %p >= dma_limit %p\n",
-           static_cast<void const*>(all.data() + at), static_cast<void const*>(all.data() + all.size()));
+           static_cast<void const*>(words.data() + reader.position()),
+           static_cast<void const*>(words.data() + words.size()));
   return 255;
+}
+
+// Follows the record's entry for one tensor.
+bool TCMMoveOp::move_tensor(pelk::RecordReader& reader) const {
+  uint32_t const which = reader.next(), bytes = reader.next(), count = reader.next();
+  pelk::BlockTable const from = input_table(which), to = output_table(which);
+  auto const copy = [&](uint32_t first, uint32_t n) {
+    auto const new_block = [&](uint32_t i) { return to.address(first + i); };
+    auto const old_block = [&](uint32_t i) { return from.address(first + i); };
+    return pelk::copy_blocks(graph().dma, n, bytes, 0, new_block, old_block);
+  };
+  if (count > 0 && bytes <= std::min(from.block_bytes, to.block_bytes) &&
+      reader.read_places(count, std::min(from.blocks.size(), to.blocks.size()), copy))
+    return true;
+  log_line("tarsine/src/tcm_move:437:sync error in dma control, tens record %d\n", int(which));
+  return false;
 }
 
 GraphStatus Graph::insert_tcm_move_op(uint64_t id_hint, std::span<Tensor const* const> tensors,
@@ -65,14 +64,14 @@ GraphStatus Graph::insert_tcm_move_op(uint64_t id_hint, std::span<Tensor const* 
   std::vector<uint32_t> record = {0};
   pelk::BlockMoveOp::Operands operands{{nullptr}, {}};  // the record follows
   for (Tensor const* const t : tensors) {
-    std::vector<uint32_t> places;
-    TensorPtr copy = move.moved(*t, *t, places);
+    if (!pelk::holds_any(*t, blocks)) continue;
+    auto [copy, places] = move.moved(*t, *t);
     replacer[t].fill = copy.get();
     if (!places.empty()) {  // else all of them move with other tensors
       uint32_t const which = uint32_t(operands.outputs.size());
       ++record[0];
       record.insert(record.end(),
-                    {which, uint32_t(pelk::block_table(*t).block_bytes), uint32_t(places.size())});
+                    {which, uint32_t(pelk::BlockTable(*t).block_bytes), uint32_t(places.size())});
       pelk::write_places(record, places);
     }
     operands.inputs.push_back(t);
