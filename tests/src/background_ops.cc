@@ -2,9 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <cstring>
+#include <optional>
 #include <thread>
 
 #include "tests/support/network.h"
+#include "tests/support/silence.h"
 #include "tests/support/toy_ops.h"
 #include "tests/support/vector_threads.h"
 
@@ -18,8 +21,9 @@ int slow_impl(PlainFloat& out, PlainFloat const& in) {
   ++slow_ops_done;
   return assign(out, in);
 }
-// Returns its last input.
+// Returns its last input; for 99 it throws.
 template <uint64_t flags> int answer_impl(PlainFloat& out, PlainFloat const& in, PlainFloat const& status) {
+  if (value(status) == 99) throw std::runtime_error("as asked");
   assign(out, in);
   return int(value(status));
 }
@@ -115,7 +119,8 @@ TEST_F(BackgroundOpsThreaded, EndTheRunWithTheirStatus) {
     float status;
   } const cases[] = {{"TestAnswer", 14},     {"TestAnswerDma", 255}, {"TestAnswerDma", -1},
                      {"TestAnswerZel", 14},  {"TestAnswerZel", -1},  {"TestAnswerZel", 255},
-                     {"TestAnswerDma", 256}, {"TestAnswerZel", 256}};
+                     {"TestAnswerDma", 256}, {"TestAnswerZel", 256}, {"TestAnswer", 99},
+                     {"TestAnswerDma", 99},  {"TestAnswerZel", 99}};
   for (uint32_t const threads : {4, 1, 0})
     for (auto const& [op, status] : cases) {
       SCOPED_TRACE(std::string(op) + " " + std::to_string(status));
@@ -145,30 +150,99 @@ TEST_F(BackgroundOpsThreaded, AreDoneAfterTheRunEvenIfNoOpWaits) {
   EXPECT_EQ(slow_ops_done, 1);
 }
 
+// ---- Stored graphs
+
+namespace {
+
+using Words = std::vector<uint32_t>;
+
+// Its tensors are numbered so: two constants, then of each op that starts early the output and the bundle.
+class StoredBackgroundOpsThreaded : public BackgroundOps {
+ protected:
+  void SetUp() override {
+    uint32_t const a = constant({1, 2}), zero = constant({0, 0});
+    node("ToySum", {node("TestDmaCopy", {a}), node("TestAnswerDma", {a, zero}),
+                    node("TestAnswerZel", {a, zero}), node("TestAnswerZel", {zero, zero})});
+    ASSERT_EQ(finish(true), 0);
+    std::vector<std::byte> const all = graph.stored();
+    words.resize(all.size() / 4);
+    std::memcpy(words.data(), all.data(), all.size());
+  }
+
+  size_t first_op() const { return std::ranges::find(words, 0x1303EE71) - words.begin(); }
+  // Of the first record of a type: the word with the length of its name, and the one behind its id.
+  size_t name_of(std::string_view type) const {
+    return std::string_view(reinterpret_cast<char const*>(words.data()), words.size() * 4).find(type) / 4 - 1;
+  }
+  size_t body_of(std::string_view type) const { return name_of(type) + 1 + (type.size() + 3) / 4 + 2; }
+
+  // What a run gives; nothing where the graph is refused.
+  static std::optional<std::vector<float>> read_and_run(Words const& stored) {
+    pelk::Deserializer d(stored.data(), stored.size() * 4);
+    Graph read(2, d, true);
+    if (read.state() != Graph::prepared) return std::nullopt;
+    if (read.execute({}, {}) != 0) return std::vector<float>();
+    return test::all_values(*read.run_list.back()->get_input_output(0, false));
+  }
+
+  Words words;
+};
+
+}  // namespace
+
+TEST_F(StoredBackgroundOpsThreaded, Words) {
+  std::pair<char const*, Words> const bodies[] = {
+      {"9DmaSyncOp", {1, 4}}, {"14DmaSyncMultiOp", {3, 1, 1, 2, 6}}, {"15ValidateMultiOp", {2, 8, 10}}};
+  for (auto const& [type, body] : bodies) {
+    auto const found = words.begin() + body_of(type);
+    EXPECT_EQ(Words(found, found + body.size()), body) << type;
+  }
+}
+
+TEST_F(StoredBackgroundOpsThreaded, NeedNotBeCountedRight) {
+  ASSERT_EQ(words[first_op() - 1], 2);
+  words[first_op() - 1] = 0;
+  EXPECT_EQ(read_and_run(words), (std::vector<float>{3, 6}));
+}
+
+TEST_F(StoredBackgroundOpsThreaded, AreRefusedWithBadOperands) {
+  constexpr uint32_t no_bundle = 3, not_read_yet = 0x80000000;
+  struct {
+    char const* type;
+    size_t word;
+    uint32_t value;
+  } const cases[] = {
+      {"14DmaSyncMultiOp", 0, 0},          {"14DmaSyncMultiOp", 0, ~0u},    {"14DmaSyncMultiOp", 1, 2},
+      {"15ValidateMultiOp", 0, 0},         {"15ValidateMultiOp", 0, ~0u},   {"9DmaSyncOp", 1, no_bundle},
+      {"15ValidateMultiOp", 2, no_bundle}, {"9DmaSyncOp", 1, not_read_yet}, {"9DmaSyncOp", 0, not_read_yet},
+  };
+  for (auto const& [type, word, value] : cases) {
+    Words damaged = words;
+    damaged[body_of(type) + word] = value;
+    EXPECT_EQ(read_and_run(damaged), std::nullopt) << type << " " << word << " " << value;
+  }
+}
+
+TEST_F(StoredBackgroundOpsThreaded, AreRefusedWithinEachOther) {
+  uint32_t const type_number = words[name_of("10DmaStartOp") - 1];
+  words.resize(body_of("10DmaStartOp"));
+  for (int depth = 0; depth < 200000; ++depth) words.insert(words.end(), {type_number, 7, 0});
+  EXPECT_EQ(read_and_run(words), std::nullopt);
+}
+
 // Whatever a stored graph says, reading and running it ends, and touches nothing that is not its own.
-TEST_F(BackgroundOps, AreReadWithCare) {
-  uint32_t const a = constant({1, 2}), zero = constant({0, 0});
-  node("ToySum", {node("TestDmaCopy", {a}), node("TestAnswerDma", {a, zero}),
-                  node("TestAnswerZel", {a, zero}), node("TestAnswerZel", {zero, zero})});
-  ASSERT_EQ(finish(true), 0);
-  std::vector<std::byte> const all = graph.stored();
-  std::vector<uint32_t> words(all.size() / 4);
-  std::memcpy(words.data(), all.data(), all.size());
-  testing::internal::CaptureStdout();
+TEST_F(StoredBackgroundOpsThreaded, AreReadWithCare) {
+  test::Silence const quiet;
   int prepared = 0;
-  constexpr uint32_t first_op = 0x1303EE71;
-  for (size_t i = std::ranges::find(words, first_op) - words.begin(); i < words.size(); ++i)
+  for (size_t i = first_op(); i < words.size(); ++i)
     for (uint32_t const x : {0u, words[i] + 1, ~0u}) {
-      std::vector<uint32_t> damaged = words;
+      Words damaged = words;
       damaged[i] = x;
       pelk::Deserializer d(damaged.data(), damaged.size() * 4);
       Graph read(2, d, true);
       if (read.state() != Graph::prepared) continue;
       ++prepared;
-      try {
-        read.do_execute();
-      } catch (std::exception const&) {}  // Graph::execute catches it
+      read.execute({}, {});
     }
-  testing::internal::GetCapturedStdout();
   EXPECT_GT(prepared, 0);
 }

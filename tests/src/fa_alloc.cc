@@ -37,7 +37,7 @@ TEST_F(FancyAllocator, BlocksAreNumbersUntilTheyHaveAPlace) {
   for (uintptr_t none : {0, 1, 2, 25}) EXPECT_EQ(allocator.block(reinterpret_cast<void*>(none)), nullptr);
 
   void* uncached = nullptr;
-  allocator.allocate_n(&uncached, 1, 1, 1, MemoryClass::Plain, 1);
+  allocator.allocate_n(&uncached, 1, 1, 1, MemoryClass::Plain, Allocator::uncached);
   EXPECT_EQ(allocator.block(uncached)->mem_class, MemoryClass::Uncached);
 
   char tcm[8192];
@@ -61,6 +61,7 @@ TEST_F(FancyAllocator, ModesChangeOnlyWhereThatMakesSense) {
       {Allocator::DirectDDR, Allocator::Reset, Allocator::Plan},
       {Allocator::Resolve, Allocator::Plan, Allocator::Plan},
       {Allocator::AllocComplete, Allocator::Plan, Allocator::AllocComplete},
+      {Allocator::Mode(5), Allocator::Plan, Allocator::Mode(5)},
   };
   for (auto const [from, asked, to] : cases) {
     Graph g(2);
@@ -96,6 +97,9 @@ TEST_F(FancyAllocator, MemoryAtOnceComesFromSharedChunks) {
   allocator.set_mode(Allocator::Reset);
   EXPECT_EQ(chunks(), 0);
   EXPECT_EQ(allocator.block(id)->direct_address, nullptr);
+
+  allocator.set_mode(Allocator::DirectDDR);
+  EXPECT_NE(get(0), nullptr) << "a first block without bytes";
 }
 
 TEST_F(FancyAllocator, ConstantsLiveAsLongAsEitherCount) {
@@ -128,6 +132,14 @@ TEST_F(FancyAllocator, TrackedMemoryIsZeroAndAligned) {
     EXPECT_FALSE(lives(p));
     allocator.tracked_free(p);  // only a message
   }
+}
+
+TEST_F(FancyAllocator, BlocksAsText) {
+  void* const id = allocator.new_block(300, 128, MemoryClass::Uncached);
+  EXPECT_EQ(fa::block_info_string(*allocator.block(id)), "block_size:300, alignment:128, mem_class:Uncached");
+  EXPECT_EQ(fa::block_id_string(id), "i0009");
+  EXPECT_EQ(fa::block_id_string(reinterpret_cast<void*>(0x10001)), "i00010001");
+  EXPECT_STREQ(fa::mem_class_name(MemoryClass::Pickled), "<unknown>");
 }
 
 }  // namespace

@@ -135,6 +135,18 @@ TEST_F(PlanRecord, Constants) {
   EXPECT_TRUE(again == words) << "what was read is written as it was";
 }
 
+TEST_F(PlanRecord, ConstantWithoutBytes) {
+  std::vector<void*> constants = {constant(256), constant(0)};
+  ASSERT_EQ(read_plan(plan()), "");
+  EXPECT_EQ(read_references(references(constants), constants, 0), "");
+}
+
+TEST_F(PlanRecord, UncachedPoolIsTheAperture) {
+  ASSERT_EQ(read_plan({0xFA0000FA, 4, 0, 2, 0, 1024, 1, 100000, 256, 2, 0xFFFC0003}), "");
+  EXPECT_NE(reader.get_aperture_base(), nullptr);
+  EXPECT_EQ(reader.get_aperture_size(), 131072);
+}
+
 TEST_F(PlanRecord, RefusesBadPlans) {
   constant(4);
   Words const good = plan();
@@ -142,26 +154,30 @@ TEST_F(PlanRecord, RefusesBadPlans) {
   struct {
     size_t word;
     uint32_t value;
+    std::string message;
   } const cases[] = {
-      {3, 0},
-      {3, 1 << 30},        // number of pools
-      {4, 2 * tcm_bytes},  // fast memory
-      {5, 3},
-      {5, 0},
-      {5, 1 << 17},  // alignment
-      {6, 0},
-      {9, 1},  // memory class
-      {7, 0xFFFFFF00},
-      {7, 1 << 20},  // more than there is data
-      {7, 0},
-      {10, 0},
-      {11, 512},  // marker and length
-      {good.size() - 1, 0},
+      {3, 0, "543:pool count not sane"},
+      {3, 1 << 20, "543:pool count not sane"},
+      {4, 2 * tcm_bytes, "559:pickled tcm size 131072 is larger than available 65536"},
+      {5, 3, "553:bad align code 3 in pool 1"},
+      {5, 0, "553:bad align code 0 in pool 1"},
+      {8, 1 << 17, "553:bad align code 131072 in pool 2"},
+      {6, 0, "557:first is not TCM"},
+      {9, 1, "565:bad mem class 1 in pool 2"},
+      {7, 0xFFFFFF00, "543:pool count not sane"},  // with its alignment, a size of 0 in 32 bits
+      {7, 1 << 20, "584:bad deserialize"},         // more than there is data
+      {7, 0, "592:bad deserialize"},
+      {10, 0, "584:bad deserialize"},    // the marker
+      {11, 512, "584:bad deserialize"},  // longer than the pool
+      {good.size() - 1, 0, "592:bad deserialize"},
   };
-  for (auto const& [word, value] : cases) {
+  for (auto const& [word, value, message] : cases) {
     Words bad = good;
     bad[word] = value;
-    EXPECT_EQ(read_plan(bad), "failed to deserialize pools") << word << " " << value;
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(read_plan(bad), "failed to deserialize pools");
+    EXPECT_EQ(testing::internal::GetCapturedStdout(),
+              "tarsine/src/fa_alloc:" + message + "\ntarsine/src/fa_alloc:489:failed to deserialize pools\n");
   }
   // Many pools that are never filled.
   Words many = {0xFA0000FA, 4, 0, 1000, 0, 1024, 1};
@@ -217,7 +233,10 @@ TEST_F(PlanRecord, SurvivesRandomWords) {
       continue;
     }
     for (void* block : blocks)
-      if (block > pelk::absent_block) std::memset(block, 0xAA, 1000), ++found;
+      if (block > pelk::absent_block) {
+        std::memset(block, 0xAA, 1000);
+        ++found;
+      }
   }
   EXPECT_GT(found, 1000);
 }

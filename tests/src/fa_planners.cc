@@ -8,6 +8,8 @@
 
 namespace {
 
+using test::Planner;
+
 struct Network : test::BlockGraph {
   // Blocks that live from one op to another, each in a tensor of its own.
   struct life {
@@ -38,6 +40,7 @@ struct Network : test::BlockGraph {
   }
 
   void expect_sound() {
+    ASSERT_TRUE(places_are_sound());
     expect_contents();
     ASSERT_EQ(run(), 0);
   }
@@ -45,25 +48,13 @@ struct Network : test::BlockGraph {
 
 // ---- Fast memory
 
-struct Planner {
-  char const* name;
-  GraphStatus (*plan)(fa::FancyAllocator&, std::vector<Op*> const&);
-};
-void PrintTo(Planner const& p, std::ostream* out) { *out << p.name; }
-Planner const simple = {"simple", [](auto& a, auto& ops) { return a.allocate_tcm_blocks(ops, false); }};
-Planner const reserving = {"reserving", [](auto& a, auto& ops) { return a.allocate_tcm_blocks(ops, true); }};
-Planner const bestfit = {
-    "bestfit", [](auto& a, auto& ops) { return a.allocate_tcm_blocks_bestfit(ops, true, 3 << 20); }};
-Planner const firstfit = {
-    "firstfit", [](auto& a, auto& ops) { return a.allocate_tcm_blocks_bestfit(ops, false, 200000); }};
-
 struct TcmPlanners : testing::TestWithParam<Planner> {
   static GraphStatus plan(Network& n, uint32_t units) {
     n.set_tcm_size(units * 2048);
     return GetParam().plan(n.allocator, n.run_list);
   }
 };
-INSTANTIATE_TEST_SUITE_P(, TcmPlanners, testing::Values(simple, reserving, bestfit, firstfit),
+INSTANTIATE_TEST_SUITE_P(, TcmPlanners, testing::ValuesIn(test::planners),
                          [](auto const& info) { return info.param.name; });
 
 TEST_P(TcmPlanners, NoBlockIsOverwrittenWhileItLives) {
@@ -77,9 +68,6 @@ TEST_P(TcmPlanners, NoBlockIsOverwrittenWhileItLives) {
     ASSERT_TRUE(status == 0 || status == 14);
     if (status) continue;
     ++planned;
-    for (size_t step = 0; step < n.run_list.size(); ++step)
-      for (TensorPtr const& t : n.op(step).outputs)
-        ASSERT_LE(n.record(t.get()).offset + n.record(t.get()).size, n.allocator.tcm_size());
     n.expect_sound();
     ASSERT_FALSE(HasFatalFailure()) << "graph " << i;
   }
@@ -92,7 +80,7 @@ TEST_P(TcmPlanners, TightSpots) {
     std::vector<Network::life> lives;
     uint32_t units;
   } const cases[] = {
-      // Seven blocks that once made two of them share a place.
+      // The place that one group gives up, since it does not live yet, is in use by another one.
       {{{0, 3, 8 * k},
         {2, 5, 34 * k},
         {2, 5, 50 * k},
@@ -115,6 +103,7 @@ TEST_P(TcmPlanners, TightSpots) {
   for (auto const& [lives, units] : cases) {
     Network n;
     n.add_blocks(lives);
+    while (n.run_list.size() < 64) n.add_op();  // so that none of them counts as one that lives long
     ASSERT_EQ(plan(n, units), 0);
     n.expect_sound();
   }
@@ -150,6 +139,59 @@ TEST_P(TcmPlanners, OpsThatShareMemoryKeepTheirOrder) {
   EXPECT_THROW(n.allocator.blocks_conflict(1, 99), std::out_of_range);
 }
 
+// Worked out by hand. All sizes and places are in units.
+TEST(Planners, Places) {
+  std::vector<Network::life> const one_after_the_other = {{0, 1, 2}, {2, 3, 2}};
+  // In each of these the blocks that live from step 1 to 2 come last, and find two gaps between the others.
+  std::vector<Network::life> const group_for_two_gaps = {{0, 9, 1}, {5, 8, 2}, {0, 7, 1}, {5, 6, 3},
+                                                         {0, 5, 1}, {1, 2, 2}, {1, 2, 1}, {1, 2, 2}};
+  std::vector<Network::life> const block_for_either_gap = {{0, 9, 10}, {5, 8, 8}, {0, 7, 6},
+                                                           {5, 6, 4},  {0, 5, 3}, {1, 2, 2}};
+  std::vector<Network::life> const request_for_two_gaps = {{5, 20, 5},  {0, 7, 4},   {5, 19, 3}, {0, 6, 3},
+                                                           {1, 2, 1},   {1, 2, 4},   {1, 2, 2},  {10, 11, 1},
+                                                           {12, 13, 1}, {14, 15, 1}, {16, 17, 1}};
+  struct {
+    Planner planner;
+    uint32_t units;
+    std::vector<Network::life> lives;
+    std::vector<uint32_t> places;
+  } const cases[] = {
+      {test::simple, 16, one_after_the_other, {0, 0}},
+      {test::bestfit, 16, one_after_the_other, {0, 0}},
+      {test::reserving, 16, one_after_the_other, {2, 0}},  // the later one holds its place from the start,
+      {test::reserving, 3, one_after_the_other, {0, 0}},   // unless it is needed
+      {test::simple, 8, group_for_two_gaps, {0, 1, 3, 4, 7, 4, 6, 1}},
+      {test::simple, 13, group_for_two_gaps, {0, 1, 3, 4, 7, 8, 10, 11}},
+      {test::bestfit, 128, block_for_either_gap, {0, 10, 18, 24, 28, 24}},
+      {test::firstfit, 128, block_for_either_gap, {0, 10, 18, 24, 28, 10}},
+      {test::bestfit, 15, request_for_two_gaps, {0, 5, 9, 12, 11, 0, 9, 12, 12, 12, 12}},
+  };
+  for (auto [planner, units, lives, places] : cases) {
+    Network n;
+    for (Network::life& life : lives) life.bytes *= 2048;
+    auto const blocks = n.add_blocks(lives);
+    n.set_tcm_size(units * 2048);
+    ASSERT_EQ(planner.plan(n.allocator, n.run_list), 0);
+    std::vector<uint32_t> found;
+    for (Tensor const* const block : blocks) found.push_back(n.record(block).offset / 2048);
+    EXPECT_EQ(found, places) << planner.name << " in " << units;
+  }
+}
+
+TEST(Planners, SayWhenThereIsNoRoom) {
+  Network n;
+  n.add_blocks({{0, 2, 4096}, {1, 3, 2048}});
+  n.set_tcm_size(4096);
+  testing::internal::CaptureStdout();
+  for (Planner const& planner : {test::simple, test::reserving, test::bestfit})
+    EXPECT_EQ(planner.plan(n.allocator, n.run_list), 14);
+  EXPECT_EQ(testing::internal::GetCapturedStdout(),
+            "tarsine/src/fa_alloc:1836:Failure to allocate within the VTCM size of 0x1000 bytes!\n"
+            "tarsine/src/fa_alloc:2133:Failure to allocate within the VTCM size of 0x1000 bytes!\n"
+            "Cannot allocate size: 2048, index 1 of 2\n"
+            "tarsine/src/fa_alloc:3132:Failure to allocate within the VTCM size of 0x1000 bytes!\n");
+}
+
 // An op that brings data in gets its memory early: behind the op that it reads from, and while the budget
 // lasts.
 TEST(Planners, MemoryIsReservedForWhatComesByDma) {
@@ -182,6 +224,7 @@ TEST(Planners, BlocksInMainMemoryShareOnlyWhatIsFree) {
 }
 
 TEST(Planners, PoolsOfMainMemory) {
+  uint32_t const m = 1 << 18;
   struct {
     std::vector<Network::life> lives;
     std::vector<std::pair<uint32_t, uint32_t>> places;  // pool code and offset of each
@@ -190,6 +233,12 @@ TEST(Planners, PoolsOfMainMemory) {
       {{{0, 1, 131072}, {0, 1, 131073}, {0, 1, 12000}}, {{19, 0}, {32, 0}, {17, 0}}},
       {{{0, 2, 200000}, {3, 5, 200000}}, {{32, 0}, {32, 0}}},
       {{{0, 2, 200000}, {2, 5, 200000}}, {{32, 0}, {32, 200192}}},
+      // Of two ranges that have just become free, the shorter one.
+      {{{0, 1, 2 * m}, {0, 3, m}, {0, 1, m}, {0, 3, m}, {2, 3, m}},
+       {{32, 0}, {32, 2 * m}, {32, 3 * m}, {32, 4 * m}, {32, 3 * m}}},
+      // The search goes on at the longest range, though another one has come in before it.
+      {{{0, 9, m}, {0, 3, m}, {0, 9, m}, {0, 1, 2 * m}, {0, 9, m}, {2, 9, 3 * m}, {4, 9, 3 * m}, {5, 9, m}},
+       {{32, 0}, {32, m}, {32, 2 * m}, {32, 3 * m}, {32, 5 * m}, {32, 6 * m}, {32, 9 * m}, {32, 3 * m}}},
       // Slots begin at multiples of their size.
       {{{0, 1, 768}, {0, 1, 3072}, {0, 1, 768}}, {{16, 0}, {16, 3072}, {16, 768}}},
   };
@@ -207,6 +256,10 @@ TEST(Planners, PoolsOfMainMemory) {
   n.add_blocks({{0, 1, 69888}}, MemoryClass::Uncached);
   ASSERT_EQ(n.allocator.allocate_physical(n.run_list), 0);
   EXPECT_EQ(n.allocator.get_aperture_size(), 131072);
+
+  Network huge;
+  huge.add_blocks({{0, 1, 3u << 30}, {0, 1, 3u << 30}}, MemoryClass::Plain);
+  EXPECT_EQ(huge.allocator.allocate_physical(huge.run_list), 255) << "offsets have 32 bits";
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <random>
 #include <set>
 
+#include "include/spillfill_types.h"
 #include "src/spill_fill_ops.h"
 #include "tests/support/block_graph.h"
 #include "tests/support/client.h"
@@ -15,10 +16,12 @@ int test_into_tcm(PlainFloat_TCM& out, PlainFloat const& in) { return assign(out
 int test_out_of_tcm(PlainFloat& out, PlainFloat_TCM const& in) { return assign(out, in); }
 // One half of the input, where it lies.
 int test_half(PlainFloat_TCM& out, PlainFloat_TCM const& in, PlainFloat const& which) {
-  return share_storage(out, in, {0, 0, 0, uint32_t(value(which)) * out.dim(3)}), 0;
+  share_storage(out, in, {0, 0, 0, uint32_t(value(which)) * out.dim(3)});
+  return 0;
 }
 int test_half_place(PlainFloat_TCM& out, PlainFloat_TCM const& in, PlainFloat const&) {
-  return share_storage(out, in), 0;
+  share_storage(out, in);
+  return 0;
 }
 
 namespace {
@@ -40,21 +43,32 @@ void add_random_ops(test::BlockGraph& g, std::mt19937& random) {
     }
     uint32_t const kind = random() % 8, fresh = 1 + random() % 8;
     bool const groups = kind < 2 && !shared.empty();
-    test::BlockOp& o = g.add_op(inputs, groups          ? uint64_t(pelk::null_exec)
-                                        : random() % 10 ? 0
-                                                        : uint64_t(pelk::for_dma));
+    uint64_t const flags[10] = {pelk::for_dma, pelk::uses_dma};
+    test::BlockOp& o = g.add_op(inputs, groups ? pelk::null_exec : flags[random() % 10]);
     if (groups || kind == 2)
       tensors.push_back(o.write_croutons(MemoryClass::TCM, shared.size() + (groups ? 0 : fresh), shared));
+    else if (kind == 3)
+      tensors.push_back(o.write(MemoryClass::TCM, 4 + random() % 16000));
     else
       for (uint32_t n = 1 + random() % 2; n--;) tensors.push_back(o.write_croutons(MemoryClass::TCM, fresh));
   }
+}
+
+// The ops by their first places, with S for a spill and F for a fill.
+std::string order_of(test::BlockGraph const& g) {
+  std::string order;
+  for (Op const* const op : g.run_list) {
+    uint64_t const kind = op->get_flag_word();
+    order += kind & pelk::is_spill ? 'S' : kind & pelk::is_fill ? 'F' : char('0' + op->id() - 1);
+  }
+  return order;
 }
 
 TEST(SpillFill, EveryOpFindsItsInputs) {
   Graph const first(2);  // which starts what all of them share
   std::mt19937 random(1);
   int spilled = 0;
-  for (int i = 0; i < 3000; ++i) {
+  for (int i = 0; i < 5000; ++i) {
     test::BlockGraph g;
     add_random_ops(g, random);
     g.expect_contents();
@@ -67,15 +81,17 @@ TEST(SpillFill, EveryOpFindsItsInputs) {
     }
     spilled += g.run_list.size() > steps;
     ASSERT_LE(g.most_live_bytes(), size) << "graph " << i;
-    if (i % 4) g.graph.make_dma_sync_pairs();
-    for (uint32_t room = size; g.allocator.allocate_tcm_blocks(g.run_list, i % 2) == 14;)
+    uint32_t const further_passes = random() % 3;
+    if (further_passes > 0) g.graph.make_dma_sync_pairs();
+    for (uint32_t room = size; test::planners[i % 4].plan(g.allocator, g.run_list) == 14;)
       g.set_tcm_size(room += room / 4);  // so that it is cramped, but no more
-    if (i % 4 > 1) g.graph.schedule_for_perf();
+    if (further_passes > 1) g.graph.schedule_for_perf();
     ASSERT_EQ(g.allocator.allocate_physical(g.run_list), 0);
+    ASSERT_TRUE(g.places_are_sound()) << "graph " << i;
     g.graph.aperture_open = i % 3 == 0;  // so that data moves compressed
     ASSERT_EQ(g.run(), 0) << "graph " << i;
   }
-  EXPECT_GT(spilled, 1000);
+  EXPECT_GT(spilled, 2000);
 }
 
 TEST(SpillFill, StaysWithinBudget) {
@@ -84,7 +100,7 @@ TEST(SpillFill, StaysWithinBudget) {
     double budget;
     uint64_t flags;
     GraphStatus fits, status;
-    std::string ops;  // in the end, with S for a spill and F for a fill
+    std::string ops;  // in the end
   } const cases[] = {
       {10, 1, 0, 0, 0, "0123"},  // 4, 8, 10 and 6 units are in use
       {10, 0.8, 0, 0, 0, "01S2F3"},
@@ -103,13 +119,55 @@ TEST(SpillFill, StaysWithinBudget) {
     g.graph.options.sched_threshold_ratio = budget;
     EXPECT_EQ(g.graph.check_op_tcm_size(), fits);
     EXPECT_EQ(g.graph.insert_spill_fill(), status);
-    std::string found;
-    for (Op const* const op : g.run_list) {
-      uint64_t const kind = op->get_flag_word();
-      found += kind & pelk::is_spill ? 'S' : kind & pelk::is_fill ? 'F' : char('0' + op->id() - 1);
-    }
-    EXPECT_EQ(found, ops) << units << " " << budget;
+    EXPECT_EQ(order_of(g), ops) << units << " " << budget;
   }
+}
+
+// What is needed last goes first, and only as much as has to.
+TEST(SpillFill, EachGroupHasItsPair) {
+  for (auto const& [units, ops] : {std::pair(9, "012S34F5"), std::pair(7, "012SS3F4F5")}) {
+    test::BlockGraph g;
+    auto const* const later = g.add_op().write_croutons(MemoryClass::TCM, 3);
+    auto const* const sooner = g.add_op().write_croutons(MemoryClass::TCM, 2);
+    g.add_op().write_croutons(MemoryClass::TCM, 2);
+    g.add_op().write_croutons(MemoryClass::TCM, 7);
+    g.add_op({sooner});
+    g.add_op({later});
+    g.set_tcm_size(units * 2048);
+    g.graph.options.sched_threshold_ratio = 1;
+    EXPECT_EQ(g.graph.insert_spill_fill(), 0);
+    EXPECT_EQ(order_of(g), ops);
+  }
+}
+
+TEST(SpillFill, SaysWhatDoesNotFit) {
+  test::BlockGraph g;
+  g.add_op({g.add_op().write(MemoryClass::TCM, 100)}).write(MemoryClass::TCM, 2048);
+  g.set_tcm_size(2048);
+  testing::internal::CaptureStdout();
+  EXPECT_EQ(g.graph.check_op_tcm_size(), 13);
+  EXPECT_EQ(g.graph.insert_spill_fill(), 14);
+  EXPECT_EQ(
+      testing::internal::GetCapturedStdout(),
+      "tarsine/src/graph_spillfill:799:A single op:  (0x2) requires 0x1000 bytes of TCM, which is greater "
+      "than the TCM size of 0x800!\n"
+      "tarsine/src/graph_spillfill:1042:Unable to reduce VTCM usage below 0x800 by spilling! "
+      "total_sizes[1] == 4096, spillable_blocks_size==0\n"
+      "tarsine/src/graph_spillfill:1045:ID=2 type: N4test7BlockOpE\n");
+}
+
+TEST(SpillFill, PairsAndMovesThatCannotBeInserted) {
+  test::BlockGraph g;
+  Tensor const* const t = g.add_op().write_croutons(MemoryClass::TCM, 2);
+  g.add_op({t}).keeps_inputs = true;
+  pelk::SpillFillRequest request{1, {{t}}, {}};
+  t->get_memory_blocks(request.blocks);
+  pelk::SpillFillPair made;
+  EXPECT_EQ(g.graph.insert_spill_fill_pair(request, 2, 1, {}, made), 255);
+  EXPECT_EQ(g.graph.insert_spill_fill_pair(request, 1, 3, {}, made), 255);
+  EXPECT_EQ(g.graph.insert_spill_fill_pair(request, 1, 1, g.run_list, made), 255) << "the reader refuses";
+  EXPECT_EQ(g.graph.insert_tcm_move_op(1, {&t, 1}, request.blocks, 0), 255);
+  EXPECT_EQ(order_of(g), "01");
 }
 
 // Which of them begins where in their block, only the ops know that make them.
@@ -172,7 +230,7 @@ using Words = std::vector<uint32_t>;
 
 TEST(ControlRecord, Words) {
   pelk::MovedBlocks const tensors[] = {{2048, {}}, {2048, {0, 1, 2, 5}}, {300, {0}}};
-  EXPECT_EQ(pelk::spillfill_build_dma_record(tensors),
+  EXPECT_EQ(pelk::spillfill_build_dma_record(tensors).words,
             (Words{0xBF61D093, 2, 8192 + 512,                                               //
                    1,          0, 2048,       4, 3, 0x80000000, 3,          5, 0x7FFFFFFF,  //
                    2,          0, 300,        1, 1, 0,          0x7FFFFFFF,                 //
@@ -189,7 +247,7 @@ TEST(ControlRecord, IsReadWithCare) {
   };
   auto const from = make(), to = make();
   auto const owned = [](LayoutTensor& x) { return TensorPtr(&x, pelk::DeleterWithDisable<Tensor>(true)); };
-  Words const good = pelk::spillfill_build_dma_record({{{2048, {0, 1, 2, 5}}, {300, {0}}}});
+  Words const good = pelk::spillfill_build_dma_record({{{2048, {0, 1, 2, 5}}, {300, {0}}}}).words;
   auto& record = t.make<cls::Int32>({1, 1, 1, uint32_t(good.size())});
   auto& buffer = t.make<cls::Int32>({1, 1, 1, good[2] / 4});
   std::unique_ptr<void, void (*)(void*)> const memory(std::aligned_alloc(256, good[2]), std::free);
@@ -211,6 +269,32 @@ TEST(ControlRecord, IsReadWithCare) {
   for (uint32_t i = 0; i < 6; ++i)
     EXPECT_EQ(std::memcmp(from[0]->blocktab_ptr()[i], to[0]->blocktab_ptr()[i], 2048) == 0, i < 3 || i == 5);
   EXPECT_EQ(from[1]->compare(*to[1]), 0);
+
+  struct {
+    size_t word;
+    uint32_t value;
+    char const* message;
+  } const cases[] = {
+      {0, 7, ":2102:bad DMA header 0x7 0x7 0x2\n"},
+      {1, 0x10000, ":2102:"},
+      {2, good[2] + 1, ":2102:"},                                    // more than the buffer holds
+      {3, 2, ":2121:bad DMA tensor header 0x2 0x0 0x800 0x4 0x3 "},  // no such tensor
+      {5, 4096, ":2121:"},                                           // larger than its blocks
+      {6, 0x200000, ":2121:"},                                       // 0 bytes in 32 bits
+      {7, 2, ":2155:sync error in dma control, tens record 0\n"},    // the list is longer
+      {9, 5, ":2155:"},                                              // more blocks than are left
+      {10, 6, ":2155:"},                                             // behind the table
+      {1, 3, ":2121:"},                                              // behind the record
+      {good.size() - 1, 0, ":2160:improper dma control record\n"},
+  };
+  for (auto const& [word, value, message] : cases) {
+    Words bad = good;
+    bad[word] = value;
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(run(bad), 255);
+    EXPECT_NE(testing::internal::GetCapturedStdout().find(message), std::string::npos)
+        << word << " " << value;
+  }
 
   std::mt19937 random(1);
   testing::internal::CaptureStdout();
@@ -257,6 +341,40 @@ TEST(TcmMove, LaterOpsFindTheirInputs) {
     ASSERT_EQ(g.allocator.allocate_tcm_blocks(g.run_list, false), 0);
     ASSERT_EQ(g.allocator.allocate_physical(g.run_list), 0);
     ASSERT_EQ(g.run(), 0) << "graph " << i;
+  }
+}
+
+TEST(TcmMove, FollowsItsRecordWithCare) {
+  test::BlockGraph g;
+  Tensor const* const stays = g.add_op().write_croutons(MemoryClass::TCM, 1);
+  auto const* const t = static_cast<LayoutTensor const*>(g.add_op().write_croutons(MemoryClass::TCM, 8));
+  g.add_op({stays, t});
+  g.expect_contents();
+  pelk::BlockSet moving;
+  for (uint32_t const place : {1, 5, 6, 7}) moving.insert(t->blocktab_ptr()[place]);
+  ASSERT_EQ(g.graph.insert_tcm_move_op(1, std::array<Tensor const*, 2>{stays, t}, moving, 1), 0);
+  g.set_tcm_size(1 << 20);
+  ASSERT_EQ(g.allocator.allocate_tcm_blocks(g.run_list, false), 0);
+  ASSERT_EQ(g.run(), 0);
+  EXPECT_EQ(g.graph.dma.next_id(), 2) << "neighbours at both ends go together";
+
+  Op const& move = *g.run_list[2];
+  Tensor const& record = *move.get_input_output(0, true);
+  std::span const words(static_cast<uint32_t*>(record.raw_data()), record.dim(3));
+  Words const good = {1, 0, 2048, 4, 1, 0x80000005, 3, 0x7FFFFFFF};
+  ASSERT_EQ(Words(words.begin(), words.end()), good);
+  std::pair<size_t, uint32_t> const damages[] = {
+      {0, 2},                              // tensors
+      {1, 1},                              // which one
+      {2, 4096},                           // bytes of a block
+      {3, 0},    {3, 3},          {3, 5},  // blocks
+      {4, 8},    {5, 0x80000006},          // places
+      {7, 0},
+  };
+  for (auto const& [word, value] : damages) {
+    std::ranges::copy(good, words.begin());
+    words[word] = value;
+    EXPECT_EQ(move.execute(), 255) << word << " " << value;
   }
 }
 

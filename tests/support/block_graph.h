@@ -6,9 +6,12 @@
 //   g.add_op({t});
 //   g.expect_contents();  // as the ops follow each other now
 //   ...                   // plan, spill
+//   EXPECT_TRUE(g.places_are_sound());
 //   EXPECT_EQ(g.run(), 0);
 #pragma once
+#include <algorithm>
 #include <map>
+#include <ostream>
 
 #include "include/fa_alloc.h"
 #include "include/graph.h"
@@ -30,8 +33,14 @@ struct BlockOp final : pelk::MetaOpBase {
   Tensor const* get_input_output(uint32_t i, bool input) const override {
     return input ? inputs[i] : outputs[i].get();
   }
-  bool set_input(uint32_t i, Tensor const* t) override { return inputs[i] = t, true; }
-  bool swap_output(uint32_t i, TensorPtr& t) override { return outputs[i].swap(t), true; }
+  bool set_input(uint32_t i, Tensor const* t) override {
+    if (!keeps_inputs) inputs[i] = t;
+    return !keeps_inputs;
+  }
+  bool swap_output(uint32_t i, TensorPtr& t) override {
+    outputs[i].swap(t);
+    return true;
+  }
   void enumerate_blocks(pelk::MemBlockEnumerator& e, bool input) const override {
     Op::enumerate_blocks(e, input);
   }
@@ -40,6 +49,7 @@ struct BlockOp final : pelk::MetaOpBase {
   std::vector<Tensor const*> inputs;
   std::vector<TensorPtr> outputs;
   uint64_t flags;  // with null_exec it leaves the blocks of its outputs as they are
+  bool keeps_inputs = false;
 
  private:
   friend class BlockGraph;
@@ -48,7 +58,8 @@ struct BlockOp final : pelk::MetaOpBase {
     auto const& kind = c == MemoryClass::TCM ? pelk::tensor_kind<InTcm> : pelk::tensor_kind<InMain>;
     TensorPtr t = kind.make(this, {4, DType::QUint8, {size[0], size[1], size[2], size[3]}, 0, 1}, graph());
     std::copy(shared.begin(), shared.end(), static_cast<LayoutTensor&>(*t).blocktab_ptr());
-    t->allocate_func(*graph().allocator, c == MemoryClass::Uncached);
+    t->allocate_func(*graph().allocator,
+                     c == MemoryClass::Uncached ? uint32_t(pelk::Allocator::uncached) : 0);
     return outputs.emplace_back(std::move(t)).get();
   }
   template <class F> void each_block(bool input, F f) const {
@@ -85,6 +96,22 @@ inline GraphStatus BlockOp::execute() const {
   return as_expected ? 0 : 255;
 }
 
+// The ways to plan the fast memory.
+struct Planner {
+  char const* name;
+  GraphStatus (*plan)(fa::FancyAllocator&, std::span<Op* const>);
+  friend void PrintTo(Planner const& p, std::ostream* out) { *out << p.name; }
+};
+inline constexpr Planner simple = {"simple",
+                                   [](auto& a, auto ops) { return a.allocate_tcm_blocks(ops, false); }};
+inline constexpr Planner reserving = {"reserving",
+                                      [](auto& a, auto ops) { return a.allocate_tcm_blocks(ops, true); }};
+inline constexpr Planner bestfit = {
+    "bestfit", [](auto& a, auto ops) { return a.allocate_tcm_blocks_bestfit(ops, true, 3 << 18); }};
+inline constexpr Planner firstfit = {
+    "firstfit", [](auto& a, auto ops) { return a.allocate_tcm_blocks_bestfit(ops, false, 200000); }};
+inline constexpr Planner planners[] = {simple, reserving, bestfit, firstfit};
+
 class BlockGraph {
  public:
   Graph graph{1};
@@ -108,17 +135,25 @@ class BlockGraph {
 
   // The most that lives at once in fast memory, each block in whole units.
   uint32_t most_live_bytes() {
-    std::map<void*, std::pair<size_t, size_t>> lives;
-    for (size_t step = 0; step < run_list.size(); ++step)
-      for (bool const input : {true, false})
-        run_list[step]->input_output_blocks(input, int(MemoryClass::TCM)).each([&](void* block, auto) {
-          lives.try_emplace(block, step, step).first->second.second = step;
-        });
     std::vector<uint32_t> live(run_list.size());
-    for (auto const& [block, life] : lives)
-      for (size_t step = life.first; step <= life.second; ++step)
-        live[step] += (allocator.block_size(block) + 2047) / 2048 * 2048;
-    return *std::max_element(live.begin(), live.end());
+    for (Life const& life : lives())
+      for (size_t step = life.first; step <= life.last && life.block->mem_class == MemoryClass::TCM; ++step)
+        live[step] += (life.block->size + 2047) / 2048 * 2048;
+    return std::ranges::max(live);
+  }
+
+  // Whether no two blocks that live at the same time share a byte, and none reaches beyond the fast memory.
+  bool places_are_sound() {
+    std::vector<Life> all = lives();
+    std::ranges::sort(all, {}, [](Life const& l) { return std::pair(l.block->pool_code, l.block->offset); });
+    for (auto a = all.begin(); a != all.end(); ++a) {
+      uint64_t const end = uint64_t(a->block->offset) + a->block->size;
+      if (a->block->mem_class == MemoryClass::TCM && end > allocator.tcm_size()) return false;
+      for (auto b = a + 1;
+           b != all.end() && b->block->pool_code == a->block->pool_code && b->block->offset < end; ++b)
+        if (a->first <= b->last && b->first <= a->last) return false;
+    }
+    return true;
   }
 
   void expect_contents() {
@@ -143,6 +178,25 @@ class BlockGraph {
       if (status) return status;
     }
     return 0;
+  }
+
+ private:
+  struct Life {
+    fa::BlockRecord const* block;
+    size_t first, last;  // steps that use it
+  };
+  std::vector<Life> lives() {
+    std::vector<Life> all(allocator.blocks().size());
+    for (size_t step = 0; step < run_list.size(); ++step)
+      for (bool const input : {true, false})
+        run_list[step]->input_output_blocks(input, -1).each([&](void* id, auto) {
+          fa::BlockRecord const* const block = allocator.block(id);
+          if (!block) return;
+          Life& life = all[allocator.index_of(*block)];
+          life = {block, life.block ? life.first : step, step};
+        });
+    std::erase_if(all, [](Life const& life) { return !life.block; });
+    return all;
   }
 };
 
