@@ -3,6 +3,8 @@
 // that each of them takes.
 #include <benchmark/benchmark.h>
 
+#include <mutex>
+
 #include "include/op_unit.h"
 #include "tests/support/network.h"
 
@@ -13,9 +15,11 @@ template <uint64_t flags> int negate_impl(cls::PlainFloat& out, cls::PlainFloat 
 namespace {
 
 void run(benchmark::State& bench, char const* op_name, bool early) {
-  static bool const once = (op<negate_impl<0>>("BenchNegate"),
-                            op<negate_impl<uses_zel>>("BenchSpawnedNegate", DEFAULT, uses_zel), true);
-  benchmark::DoNotOptimize(once);
+  static std::once_flag registered;
+  std::call_once(registered, [] {
+    op<negate_impl<0>>("BenchNegate");
+    op<negate_impl<uses_zel>>("BenchSpawnedNegate", DEFAULT, uses_zel);
+  });
   constexpr int ops = 16;
   test::Network n;
   uint32_t const x = n.constant(std::vector<float>(bench.range(), 1));

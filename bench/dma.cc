@@ -1,4 +1,5 @@
-// Copies by the DMA engine, each waited for, beside those of the processor.
+// Copies by the DMA engine, each waited for, beside those of the processor. They are to take at most twice as
+// long for 2 KB, and at most 5 % longer for 1 MB.
 #include "include/dma.h"
 
 #include <benchmark/benchmark.h>

@@ -1,4 +1,5 @@
-// The planners on networks of 1,000 to 50,000 blocks. The time for each block stays nearly the same.
+// The planners on networks of 1,000 to 50,000 blocks. The time for each block at 50,000 is to be at most
+// three times that at 1,000.
 #include <benchmark/benchmark.h>
 
 #include <random>
@@ -23,32 +24,29 @@ struct Network : test::BlockGraph {
   }
 };
 
-template <class F> void run(benchmark::State& state, MemoryClass c, F plan) {
-  auto network = std::make_unique<Network>(state.range(0), c);
-  for (auto _ : state) {
-    if (plan(network->allocator, network->run_list)) return state.SkipWithError("no plan");
-    if (c == MemoryClass::TCM) continue;
-    state.PauseTiming();  // the pools are made for good
-    network = std::make_unique<Network>(state.range(0), c);
-    state.ResumeTiming();
-  }
+void count_blocks(benchmark::State& state) {
   state.counters["time/block"] = benchmark::Counter(
       state.range(0), benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
 }
 
-void simple(benchmark::State& s) {
-  run(s, MemoryClass::TCM, [](auto& a, auto& ops) { return a.allocate_tcm_blocks(ops, false); });
+void tcm(benchmark::State& state, test::Planner planner) {
+  Network network(state.range(0), MemoryClass::TCM);
+  for (auto _ : state)
+    if (planner.plan(network.allocator, network.run_list)) return state.SkipWithError("no plan");
+  count_blocks(state);
 }
-void reserving(benchmark::State& s) {
-  run(s, MemoryClass::TCM, [](auto& a, auto& ops) { return a.allocate_tcm_blocks(ops, true); });
+
+void physical(benchmark::State& state) {
+  std::unique_ptr<Network> network;
+  for (auto _ : state) {
+    state.PauseTiming();  // the pools are made for good
+    network = std::make_unique<Network>(state.range(0), MemoryClass::Plain);
+    state.ResumeTiming();
+    if (network->allocator.allocate_physical(network->run_list)) return state.SkipWithError("no plan");
+  }
+  count_blocks(state);
 }
-void bestfit(benchmark::State& s) {
-  run(s, MemoryClass::TCM,
-      [](auto& a, auto& ops) { return a.allocate_tcm_blocks_bestfit(ops, true, 3 << 18); });
-}
-void physical(benchmark::State& s) {
-  run(s, MemoryClass::Plain, [](auto& a, auto& ops) { return a.allocate_physical(ops); });
-}
+
 // The question that rescheduling asks for each op about the 96 behind it.
 void conflicts(benchmark::State& state) {
   Network network(50000, MemoryClass::TCM);
@@ -61,10 +59,12 @@ void conflicts(benchmark::State& state) {
   state.SetItemsProcessed(state.iterations() * ops * 96);
 }
 
+void sizes(benchmark::internal::Benchmark* b) { b->Arg(1000)->Arg(10000)->Arg(50000); }
+BENCHMARK_CAPTURE(tcm, simple, test::simple)->Apply(sizes);
+BENCHMARK_CAPTURE(tcm, reserving, test::reserving)->Apply(sizes);
+BENCHMARK_CAPTURE(tcm, bestfit, test::bestfit)->Apply(sizes);
+BENCHMARK_CAPTURE(tcm, firstfit, test::firstfit)->Apply(sizes);
+BENCHMARK(physical)->Apply(sizes);
 BENCHMARK(conflicts);
-BENCHMARK(simple)->Arg(1000)->Arg(10000)->Arg(50000);
-BENCHMARK(reserving)->Arg(1000)->Arg(10000)->Arg(50000);
-BENCHMARK(bestfit)->Arg(1000)->Arg(10000)->Arg(50000);
-BENCHMARK(physical)->Arg(1000)->Arg(10000)->Arg(50000);
 
 }  // namespace
