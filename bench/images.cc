@@ -16,7 +16,10 @@ using test::image;
 
 namespace {
 
+// Of the second run: the first fetches back what the other function has pushed out of the cache.
 double seconds(auto const& f) {
+  f();
+  benchmark::ClobberMemory();
   auto const start = std::chrono::steady_clock::now();
   f();
   benchmark::ClobberMemory();
@@ -38,7 +41,6 @@ template <class F> void measure(std::string const& name, shape to, shape from, F
     image const out(to.order, to.bytes, to.size, to.front), in(from.order, from.bytes, from.size, from.front);
     size_t const bytes = std::max(bytes_of(out.elements), bytes_of(in.elements));
     std::vector<char> a(bytes), b(bytes);
-    f(out.elements, in.elements);  // warms up
     double copying = 0, working = 0;
     for (auto _ : state) {
       copying += seconds([&] { std::memcpy(a.data(), b.data(), bytes); });

@@ -82,24 +82,36 @@ void arithmetic() {
   measure("quantize", codes / 4, 8.4, [=] { run(*quantize, codes / 4, out, reals); });
 }
 
-// With parameters for each channel, on croutons.
-void by_channel() {
-  view const in = made(&tall_8, 1, size), out = made(&tall_8, 1, size);
+// With parameters for each channel: the lane alone, on blocks whose parameters are laid out already, and with
+// `each` doing that for an image.
+template <class T, class... Parameter>
+void measure_by_channel(std::string const& name, double goal, auto const& f) {
+  layout const* const order = sizeof(T) == 1 ? &tall_8 : &tall_16;
+  coords const extents = {1, side / sizeof(T), side, depth};
+  view const in = made(order, sizeof(T), extents), out = made(order, sizeof(T), extents);
+  auto const* const lane = new auto(f);
+  constexpr size_t n = crouton_bytes / sizeof(T);
+  measure(name, codes, goal, [=, ... laid_out = array<Parameter>(n)] {
+    for (size_t i = 0; i < codes / crouton_bytes; ++i)
+      run(*lane, n, static_cast<T*>(out.blocks[i]), static_cast<T const*>(in.blocks[i]), laid_out...);
+  });
+  measure(name + "/each", codes, no_goal,
+          [=, ... values = made(nullptr, sizeof(Parameter), {1, 1, 1, depth})] {
+            each(out, *lane, in, values...);
+          });
+}
+
+void scalings() {
+  measure_by_channel<uint8_t, uint8_t>("prelu", 5, prelu_u8{1 << 30, 1 << 28, 2, 0, 128, 100, 20});
+  measure_by_channel<uint16_t, uint32_t>("prelu, 16 bits", 21, prelu_u16{15, 30000, 40000});
+  batchnorm_w1<uint8_t> const norm(scaling(0.01f, 5, 95));
+  batchnorm_w1<uint16_t> const norm16(scaling(0.01f, 3, 95));
+  measure_by_channel<uint8_t, int16_t, int32_t>("batch normalisation", 6, norm);
+  measure_by_channel<uint16_t, int16_t, int32_t>("batch normalisation, 16 bits", 13, norm16);
+
   coords const half = {1, side / 2, side, depth};
+  view const in = made(&tall_8, 1, size), out = made(&tall_8, 1, size);
   view const in16 = made(&tall_16, 2, half), out16 = made(&tall_16, 2, half);
-  auto const values = [](uint32_t bytes) { return made(nullptr, bytes, {1, 1, 1, depth}); };
-  view const slopes = values(1), weights = values(2), words = values(4);
-
-  auto const* const prelu = new prelu_u8{1 << 30, 1 << 28, 2, 0, 128, 100, 20};
-  auto const* const prelu16 = new prelu_u16{15, 30000, 40000};
-  measure("prelu", codes, 5, [=] { each(out, *prelu, in, slopes); });
-  measure("prelu, 16 bits", codes, 21, [=] { each(out16, *prelu16, in16, words); });
-
-  auto const* const norm = new batchnorm_w1<uint8_t>(scaling(0.01f, 5, 95));
-  auto const* const norm16 = new batchnorm_w1<uint16_t>(scaling(0.01f, 3, 95));
-  measure("batch normalisation", codes, 6, [=] { each(out, *norm, in, weights, words); });
-  measure("batch normalisation, 16 bits", codes, 13, [=] { each(out16, *norm16, in16, weights, words); });
-
   rescale const change = {scaling(0.7f, 6, 119), 10, 20};
   measure("other encoding", codes, no_goal, [=] { requant_blocks(out, in, change); });
   measure("other encoding, 16 bits", codes, no_goal, [=] { requant_blocks(out16, in16, change); });
@@ -224,7 +236,7 @@ void softmax() {
 
 int const registered = [] {
   arithmetic();
-  by_channel();
+  scalings();
   products();
   reductions();
   softmax();

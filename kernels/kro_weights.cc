@@ -89,20 +89,17 @@ void run_block_convert_rows_2way(void* out, dense_weights const& in, bool packed
 }
 
 void zel_rows_minmax_u8(uint8_t* out, uint8_t const* first, uint32_t width, uint32_t rows, ptrdiff_t stride) {
-  u8x64 least[2], most[2] = {}, row[2] = {};
-  for (u8x64& v : least) v = u8x64{} + 255;
-  for (uint32_t r = 0; r < rows; ++r, first += stride) {
-    if (width == 128)
-      std::memcpy(row, first, 128);
-    else
-      std::memcpy(row, first, width);
-    for (int i = 0; i < 2; ++i) {
-      least[i] = row[i] < least[i] ? row[i] : least[i];
-      most[i] = row[i] > most[i] ? row[i] : most[i];
+  for (uint32_t column = 0; column < width; column += sizeof(u8x64)) {
+    size_t const bytes = std::min<size_t>(width - column, sizeof(u8x64));
+    u8x64 least = u8x64{} + 255, most = {};
+    for (uint32_t r = 0; r < rows; ++r) {
+      u8x64 const row = load_first<u8x64>(first + r * stride + column, bytes);
+      least = row < least ? row : least;
+      most = row > most ? row : most;
     }
+    store_first(out + column, bytes, least);
+    store_first(out + 128 + column, bytes, most);
   }
-  std::memcpy(out, least, width);
-  std::memcpy(out + 128, most, width);
 }
 
 }  // namespace kernels

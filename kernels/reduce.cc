@@ -1,5 +1,4 @@
-// Codes are added in the narrowest lanes that hold them, and widened only every 256 of them. There are two
-// walks:
+// Codes are added in the narrowest lanes that hold them, and widened only every 256 of them. Two walks:
 //
 // - Croutons whose channels stay go by output: the totals of a few pixels stay in registers while all that
 //   adds to them streams past, eight neighbours at a time.

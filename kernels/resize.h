@@ -35,8 +35,7 @@ struct resize_axis {
 // Each output pixel is the input pixel before it.
 void resize_nearest(view const& out, view const& in, resize_axis const& rows, resize_axis const& columns);
 
-// Bilinear, with weights in eighths and one rounding. That is exact where start and step are multiples of
-// 1/8:
+// Bilinear, with weights in eighths and one rounding. Exact where start and step are multiples of 1/8:
 //
 //   step 2 from 1/2             the mean of 2 x 2 pixels
 //   step 1/2 from 0 or -1/4     twice as large; from 1/4, only what lies between the input's pixels

@@ -22,7 +22,6 @@ template <class Code> i32x16 codes(Code const* from, int flip) {
   using half [[gnu::vector_size(lanes * 2)]] = uint16_t;
   return __builtin_convertvector(__builtin_convertvector(load<narrow>(from), half), i32x16) ^ flip;
 }
-void put(float* to, f32x16 v) { std::memcpy(to, &v, sizeof v); }
 
 // How pixels of up to 16 channels share a vector.
 struct packing {
@@ -54,7 +53,7 @@ void small_pixels(float* out, Code const* in, softmax_exponential<Code> const f,
   auto const group = [&](float* to, Code const* from) {
     i32x16 const x = codes(from, flip);
     f32x16 const e = f(pack.combine(x, i32x16{}, larger) - x);
-    put(to, e / pack.combine(e, f32x16{} + 1, plus));
+    store(to, e / pack.combine(e, f32x16{} + 1, plus));
   };
   size_t const n = pixels * depth;
   size_t i = 0;
@@ -87,12 +86,12 @@ void large_pixels(float* out, Code const* in, softmax_exponential<Code> const f,
     f32x16 sum = f32x16(i32x16(tail) & counted);
     for (uint32_t i = 0; i < last; i += lanes) {
       f32x16 const e = f(most - codes(in + i, flip));
-      put(out + i, e);
+      store(out + i, e);
       sum += e;
     }
     f32x16 const share = 1 / pack.combine(sum, sum, plus);
-    for (uint32_t i = 0; i < last; i += lanes) put(out + i, load<f32x16>(out + i) * share);
-    put(out + last, tail * share);
+    for (uint32_t i = 0; i < last; i += lanes) store(out + i, load<f32x16>(out + i) * share);
+    store(out + last, tail * share);
   }
 }
 
@@ -121,16 +120,10 @@ void softmax_d2_fast_b(uint8_t* out, uint8_t const* in, uint8_t const* table, si
     u8x64 const share = shares.wide(x > other ? x - other : other - x);
     return is_larger ? share : 255 - share;
   };
-  size_t const n = pixels * 2, whole = n / 64 * 64;
-  for (size_t i = 0; i < whole; i += 64) {
-    u8x64 const result = softmax(load<u8x64>(in + i));
-    std::memcpy(out + i, &result, 64);
+  for (size_t i = 0, n = pixels * 2; i < n; i += sizeof(u8x64)) {
+    size_t const bytes = std::min(n - i, sizeof(u8x64));
+    store_first(out + i, bytes, softmax(load_first<u8x64>(in + i, bytes)));
   }
-  if (whole == n) return;
-  u8x64 last = {};
-  std::memcpy(&last, in + whole, n - whole);
-  last = softmax(last);
-  std::memcpy(out + whole, &last, n - whole);
 }
 
 }  // namespace kernels
