@@ -54,14 +54,16 @@ template Function<bool(Context)> Ex<bool>::constant(bool);
 
 Cond operator&&(Cond a, Cond b) {
   return [=](Context c) {
+    if (a(c)) return b(c);
     if (c.thorough) b(c);
-    return a(c) && b(c);
+    return false;
   };
 }
 Cond operator||(Cond a, Cond b) {
   return [=](Context c) {
+    if (!a(c)) return b(c);
     if (c.thorough) b(c);
-    return a(c) || b(c);
+    return true;
   };
 }
 Cond operator!(Cond a) {

@@ -189,7 +189,7 @@ void windows() {
   Trees const window = list("Before", "Start", "Size", "Value");
   Tree const part = Op("SlicePad_shape", "In", window);
 
-  // On padding only. For the other types, nothing makes that faster than the window itself.
+  // On padding only, in the types that have a form of "GenPad" in croutons.
   auto const misses = [](int axis) {
     return DIM("Before", axis) >= DIM("Start", axis) + DIM("Size", axis) ||
            DIM("Start", axis) >= DIM("Before", axis) + DIM("In", axis);
@@ -234,8 +234,8 @@ void bands() {
   auto const pieces = [](char const* name) {
     return Op(name, "Axis", TYPICAL_SLICE("First", "I"), TYPICAL_SLICE("Second", "I"));
   };
-  Tree const first_join = LET("First", OpV("Concat", "Axis1")),
-             second_join = LET("Second", OpV("Concat", "Axis2"));
+  Tree const first_join = LET("First", OpV("Concat", "Axis1"));
+  Tree const second_join = LET("Second", OpV("Concat", "Axis2"));
   Tree const first_input = LET("First", Op("*Input", "insel", "orig", "eff"));
   Tree const second_input = LET("Second", Op("*Input", "insel2", "orig2", "eff2"));
 
