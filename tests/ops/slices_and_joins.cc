@@ -7,7 +7,6 @@
 #include "include/rule_shapes.h"
 #include "tests/support/client.h"
 #include "tests/support/rewriting.h"
-#include "tests/support/silence.h"
 
 namespace rules {
 namespace {
@@ -390,7 +389,6 @@ class RandomTrees {
 };
 
 TEST(SlicesAndJoins, RandomGraphsKeepTheirResult) {
-  test::Silence const no_complaints;  // about windows that are all padding
   test::Rewriting plain, rewritten({slice_and_pad_rules, concat_rules});
   rewritten.options.tile_height = 2;
   constexpr coords size = {1, 5, 4, 3};
@@ -398,7 +396,9 @@ TEST(SlicesAndJoins, RandomGraphsKeepTheirResult) {
   for (unsigned seed = 0; seed < 1500; ++seed) {
     Tree const tree = RandomTrees(seed).of(size, 2 + seed % 3);
     rewritten.vtcm_size = seed % 2 ? 8 << 20 : 100;
-    std::string const before = plain(tree, output), after = rewritten(tree, output);
+    std::string const before = plain(tree, output);
+    std::string after;
+    test::printed_by([&] { after = rewritten(tree, output); });  // some windows are all padding
     Replacement const old_graph(*plain.graph), new_graph(*rewritten.graph);
     size_t wrong = 0;
     kernels::each_coords(size, [&](coords at) {
