@@ -3,9 +3,12 @@
 //
 // The last three operands of each are shapes: a selector, whose depth is the number of the graph input; the
 // extents that the client declared; and the extents under which it is read, which differ after a reshape.
+#include <optional>
+
 #include "include/graph.h"
 #include "include/log.h"
 #include "include/rule_families.h"
+#include "internal_includes/input_window.h"
 #include "internal_includes/transfer.h"
 #include "internal_includes/window.h"
 
@@ -106,9 +109,9 @@ namespace rules {
 
 // Whether the slice forms can make a tensor of x's type with these extents. It may take half of VTCM.
 static Cond readable_into_vtcm(Ref x, Size b, Size h, Size w, Size d) {
-  Cond const has_rows = DTYPE(x) == QUInt16 || DTYPE(x) == QUint8 || DTYPE(x) == Float32 ||
-                        DTYPE(x) == Float16 || DTYPE(x) == QInt8 || DTYPE(x) == QInt16;
-  return has_rows && [=, bytes = ELEMENTSIZE(x)](Context c) {
+  Cond const implemented = DTYPE(x) == QUInt16 || DTYPE(x) == QUint8 || DTYPE(x) == Float32 ||
+                           DTYPE(x) == Float16 || DTYPE(x) == QInt8 || DTYPE(x) == QInt16;
+  return implemented && [=, bytes = ELEMENTSIZE(x)](Context c) {
     return 2.0 * bytes(c) * b(c) * h(c) * w(c) * d(c) <= c.config.vtcm_size;
   };
 }
@@ -125,28 +128,25 @@ static Cond as_many_elements(Ref a, Ref b) {
 
 void input_rules() {
   Tree const zeros = gen_Shape(0, 0, 0, 0), own_shape = gen_ShapeOf("*");
-  Trees const source = list("insel", "orig", "eff");
-  Tree const input = LET("Inp", Op("*Input", source));
+  Trees const source = input_operands();
 
   // One op for each graph input. A reshape only changes the extents under which it is read.
   rule(2000, Op("Input"), DTYPE("*") != Multi, Op("*Input", zeros, own_shape, own_shape));
-  rule(2000, Op("Reshape", input), as_many_elements("*", "orig") && SAME_ENCODING("*", "Inp"),
+  rule(2000, Op("Reshape", whole_input()), as_many_elements("*", "orig") && SAME_ENCODING("*", "Inp"),
        Op("*Input", "insel", "orig", own_shape));
   rule(2000, Op("$Out", Op("Input"), "insel"), ALWAYS, Op("*Input", "insel", own_shape, own_shape));
 
   // Rows and columns are cut and padded while the input is read. Unsigned codes may differ in their encoding:
   // where that matters, a "Requantize" has been put behind the window by now.
-  Tree const window = Op("SlicePad_shape", input, "Before", "Start", "Out", "Value");
+  Tree const window = Op("SlicePad_shape", whole_input(), "Before", "Start", "Out", "Value");
   auto const read = [&](Tree before, Tree start, Tree size) {
     return Op(flats.out_of, Op("*InputSlicePad", before, start, size, "Value", source));
   };
   Cond const unsigned_codes = DTYPE("*") == DTYPE("Inp") && (DTYPE("*") == QUint8 || DTYPE("*") == QUInt16);
   Cond const same_codes = unsigned_codes || SAME_ENCODING("*", "Inp");
-  Cond const one_image_all_channels = DIM("Out", 0) == 1 && DIM("Before", 0) == 0 &&
-                                      DIM("Before", 3) == DIM("Start", 3) && DIM("Out", 3) == DIM("Inp", 3);
-  Cond const to_the_right_edge = DIM("Out", 2) >= DIM("Inp", 2) + DIM("Before", 2) - DIM("Start", 2);
   rule(3000, window,
-       same_codes && one_image_all_channels && (to_the_right_edge || DIM("Out", 2) < DIM("Inp", 2)) &&
+       same_codes && one_image_all_channels() &&
+           (reaches_the_right_edge() || DIM("Out", 2) < DIM("Inp", 2)) &&
            readable_into_vtcm("Inp", DIM("*", 0), DIM("*", 1), DIM("*", 2), DIM("*", 3)),
        read("Before", "Start", "Out"));
 
@@ -156,7 +156,7 @@ void input_rules() {
   Tree const between = gen_Shape(DIM("Inp", 0), DIM("*", 1), DIM("*", 2), DIM("Inp", 3));
   Tree const first_step = read(rows_and_columns("Before"), rows_and_columns("Start"), between);
   rule(3000, window,
-       same_codes && !one_image_all_channels &&
+       same_codes && !one_image_all_channels() &&
            readable_into_vtcm("Inp", DIM("Inp", 0), DIM("*", 1), DIM("*", 2), DIM("Inp", 3)),
        Op("SlicePad_shape", typed("Inp", shaped(between, first_step)), images_and_channels("Before"),
           images_and_channels("Start"), gen_Shape(DIM("Out", 0), DIM("*", 1), DIM("*", 2), DIM("Out", 3)),

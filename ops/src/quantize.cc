@@ -3,6 +3,7 @@
 
 #include "include/op_unit.h"
 #include "include/rule_families.h"
+#include "internal_includes/input_window.h"
 #include "kernels/activations.h"
 
 // Ties to even.
@@ -41,10 +42,11 @@ static Cond quantizable_in_vtcm(Ref x) {
 
 // Whether the result fits into VTCM beside the floats that it is made of.
 static bool fits_beside_its_floats(Context c) {
-  static Tag const root = "*";
-  OutputDef const& d = c.outdef(c.lookup(root));
-  double const elements = double(d.max_sizes[0]) * d.max_sizes[1] * d.max_sizes[2] * d.max_sizes[3];
-  return elements * (sizeof(float) + element_size(d.dtype)) < c.config.vtcm_size;
+  static Ref const result = "*";
+  OutputDef const& codes = c.outdef(result(c));
+  OutputDef floats = codes;
+  floats.dtype = Float32;
+  return tiled_bytes(codes, {1, 1, 1, 1}) + tiled_bytes(floats, {1, 1, 1, 1}) < c.config.vtcm_size;
 }
 
 void quantize_rules() {
@@ -54,15 +56,12 @@ void quantize_rules() {
 
   // Rows and columns of a graph input are cut and padded while it is read, as floats. The pad value is a
   // code, and only that of 0 is sure to come back from a float.
-  Trees const source = list("insel", "orig", "eff"), window = list("Before", "Start", "Out");
-  Cond const one_image_all_channels = DIM("Out", 0) == 1 && DIM("Before", 0) == 0 &&
-                                      DIM("Before", 3) == DIM("Start", 3) && DIM("Out", 3) == DIM("Inp", 3);
-  Cond const to_the_right_edge = DIM("Out", 2) >= DIM("Inp", 2) + DIM("Before", 2) - DIM("Start", 2);
+  Trees const window = list("Before", "Start", "Out");
   Cond const pads_with_zero = CONST_INT("Value", 0) == ZERO_OFFSET("*");
   Tree const floats =
-      encoded(Float32, 0, 1.0f, Op("*InputSlicePad", window, gen_ConstScalar_f32(0.0f), source));
-  rule(3000, Op("SlicePad_shape", Op("Quantize", LET("Inp", Op("*Input", source))), window, "Value"),
-       one_image_all_channels && to_the_right_edge && pads_with_zero && quantizable_in_vtcm("Inp") &&
+      encoded(Float32, 0, 1.0f, Op("*InputSlicePad", window, gen_ConstScalar_f32(0.0f), input_operands()));
+  rule(3000, Op("SlicePad_shape", Op("Quantize", whole_input()), window, "Value"),
+       one_image_all_channels() && reaches_the_right_edge() && pads_with_zero && quantizable_in_vtcm("Inp") &&
            fits_beside_its_floats,
        Op(flats.out_of, Op("Quantize", floats)));
 

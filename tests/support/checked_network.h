@@ -58,13 +58,19 @@ class CheckedNetwork {
     for (auto const& [size, format] : wanted) defs.push_back(Client::def(size, format.type, format.codes));
     std::vector<uint32_t> const ids = client.inputs(defs);
     std::vector<Node> all;
-    std::minstd_rand random;
     for (size_t i = 0; i < wanted.size(); ++i) {
       all.push_back(described("Input", ids[i], wanted[i].size, wanted[i].format,
-                              [&](coords) { return float(random() % 65) / 4 - 8; }));
+                              [&](coords) { return any_quarter(); }));
       data_.push_back(stored(all.back()));
     }
     return all;
+  }
+
+  Node constant(coords size, Format format) {
+    Node x = {0, size, format, std::vector<float>(elements(size))};
+    std::ranges::generate(x.values, [&] { return any_quarter(); });
+    uint32_t const id = client.constant(Client::def(size, format.type, format.codes), stored(x));
+    return described("a constant", id, size, format, [&](coords c) { return x.at(c); });
   }
 
   // Any op. plain(c) is its result there.
@@ -89,18 +95,27 @@ class CheckedNetwork {
   }
   Node pass(std::string const& op, Node const& x) { return convert(op, x, x.format); }
 
-  // `size` elements from `start` on of x with padding around it, `before` elements of it in front.
+  // `size` elements from `start` on of x with padding around it, `before` elements of it in front. Where that
+  // is only a slice, or only pads with zeros, it is said so.
   Node window(Node const& x, coords before, coords start, coords size, float pad) {
-    uint32_t const value =
-        is_quantized(x.format.type) ? client.integer(int32_t(x.format.code_of(pad))) : client.scalar(pad);
-    std::vector const operands = {x.id, client.shape(before), client.shape(start), client.shape(size), value};
     story_ +=
         "  before " + testing::PrintToString(before) + ", start " + testing::PrintToString(start) + ":\n";
-    return node("SlicePad_shape", operands, size, x.format, [&](coords c) {
+    auto const plain = [&](coords c) {
       for (int i = 0; i < 4; ++i)
         if ((c[i] += start[i] - before[i]) >= x.size[i]) return pad;
       return x.at(c);
-    });
+    };
+    bool only_cuts = true, only_pads = pad == 0;
+    for (int i = 0; i < 4; ++i) {
+      only_cuts &= before[i] == 0 && start[i] + size[i] <= x.size[i];
+      only_pads &= start[i] == 0 && before[i] + x.size[i] <= size[i];
+    }
+    uint32_t const front = client.shape(before), first = client.shape(start), extents = client.shape(size);
+    if (only_cuts) return node("Slice_shape", {x.id, first, extents}, size, x.format, plain);
+    if (only_pads) return node("Pad_shape", {x.id, front, extents}, size, x.format, plain);
+    uint32_t const value =
+        is_quantized(x.format.type) ? client.integer(int32_t(x.format.code_of(pad))) : client.scalar(pad);
+    return node("SlicePad_shape", {x.id, front, first, extents, value}, size, x.format, plain);
   }
 
   Node join(int axis, Node const& a, Node const& b) {
@@ -121,6 +136,7 @@ class CheckedNetwork {
     for (Node const& x : results) ids.push_back(x.id);
     client.output(ids);
     ASSERT_EQ(client.prepare(), 0);
+    if (client.graph().get_num_inputs() == 0) data_.clear();  // no result depends on any
     std::vector<Bytes> const got = client.run(data_);
     ASSERT_EQ(got.size(), results.size());
     for (size_t i = 0; i < got.size(); ++i) expect_values(got[i], results[i], tolerance);
@@ -130,12 +146,24 @@ class CheckedNetwork {
     Graph read(7, d, true);
     ASSERT_EQ(read.get_status(), 0) << (d.error_text ? d.error_text : "");
     EXPECT_TRUE(Client::execute(read, data_) == got) << "the stored graph has other results";
-    EXPECT_TRUE(read.stored() == pickle) << "the stored graph is stored otherwise";
+    // The blocks of a constant in croutons follow each other only once it has been read: a shorter table.
+    Bytes const again = read.stored();
+    bool const shorter_tables = again.size() < pickle.size() && has_constant_croutons(client.graph());
+    EXPECT_TRUE(again == pickle || shorter_tables) << "the stored graph is stored otherwise";
   }
 
   Client client;
 
  private:
+  static bool has_constant_croutons(Graph const& g) {
+    return std::ranges::any_of(g.op_map, [](auto const& entry) {
+      Op const& op = *entry.second;
+      auto const* const t =
+          op.is_const() ? dynamic_cast<LayoutTensor const*>(op.get_input_output(0, false)) : nullptr;
+      return t && t->def().layout.storage == LayoutDef::blocked;
+    });
+  }
+
   template <class F>
   Node described(std::string const& text, uint32_t id, coords size, Format format, F plain) {
     story_ += "#" + std::to_string(id) + " = " + text + " " + testing::PrintToString(size) + " " +
@@ -145,6 +173,7 @@ class CheckedNetwork {
     return x;
   }
 
+  float any_quarter() { return float(random_() % 65) / 4 - 8; }
   Interface const& interface_of(Node const& x) {
     return *pelk::make_interface(scratch_, x.format.type, Client::def(x.size, x.format.type, x.format.codes));
   }
@@ -162,6 +191,7 @@ class CheckedNetwork {
         FAIL() << "element " << i << " of #" << x.id << " is " << got[i] << ", not " << x.values[i];
   }
 
+  std::minstd_rand random_;
   Graph scratch_{1};  // owns the interfaces
   std::vector<Bytes> data_;
   std::string story_;  // for whoever has to find out why it fails
