@@ -105,6 +105,17 @@ TEST_F(Encodings, DequantizeTakesAnyEncoding) {
   }
 }
 
+TEST_F(Encodings, CroutonsOfAnySizeAreDequantized) {
+  for (coords const size : {coords{1, 9, 70, 130}, coords{2, 1, 2100, 3}})
+    for (pelk::TensorKind const* kind :
+         {&pelk::tensor_kind<QUint8Crouton>, &pelk::tensor_kind<QUint16Crouton>}) {
+      Tensor const& in = make(*kind, size, {0.125f, 100}, {0, 5, 3, 2});
+      OpPtr const op = make_op("Dequantize", {&in}, {def(size, DType::Float32)});
+      ASSERT_EQ(run(*op), 0);
+      test::expect_values(result(*op), [&](coords c) { return value(in, c); });
+    }
+}
+
 TEST_F(Encodings, WeightsAreConvertedToo) {
   Tensor const& weights = make<SWeights>({3, 3, 5, 33});
   OpPtr const op = make_op("Dequantize", {&weights}, {def({3, 3, 5, 33}, DType::Float32)});
