@@ -148,9 +148,7 @@ class RandomNetwork {
 };
 
 TEST(NetworksThreaded, OfRandomOpsRunAndAreRight) {
-  unsigned const first = getenv("FROM") ? atoi(getenv("FROM")) : 0,
-                 last = getenv("TO") ? atoi(getenv("TO")) : 400;
-  for (unsigned seed = first; seed < last; ++seed) {
+  for (unsigned seed = 0; seed < 500 && !HasFailure(); ++seed) {
     SCOPED_TRACE("seed " + std::to_string(seed));
     RandomNetwork(seed).expect_results();
   }
