@@ -7,6 +7,8 @@
 
 class Graph;
 class OpDefMap;
+class PcyclePoint;
+class Tensor;
 
 // What a graph with options.nn_debug_graphs has looked like while it was prepared.
 class NnDebugDumper {
@@ -16,8 +18,13 @@ class NnDebugDumper {
   // Captures the last phase, and writes all of them and the prepared graph to "serialized_nndebug_graphs.bin"
   // in the current directory. 0, or -1 with a message.
   int nndebug_save_all_graphs(Graph&);
+  // Writes an output of an op that was folded, as far as these directories exist: what it is to
+  // "tensor_info/<op id>_<index>", and its elements to "tensor_data/<op id>_<index>_flat". 0, or -1 with a
+  // message.
+  int nndebug_save_tensor_info_any(uint64_t op_id, int index, Tensor const&, PcyclePoint const& run);
 
  private:
+  uint32_t tensors_seen_ = 0;
   std::vector<std::vector<std::byte>> phases_;
 };
 

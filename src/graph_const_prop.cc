@@ -4,6 +4,7 @@
 #include "include/fa_alloc.h"
 #include "include/graph.h"
 #include "include/log.h"
+#include "include/nndebug.h"
 
 namespace {
 
@@ -49,7 +50,7 @@ void replace_opdef_with_opconst(Graph& g, OpDef& old, std::unique_ptr<pelk::OpDe
 
 // Puts constants with the results of an op in the place of its definition. Of several outputs, only those
 // that are read.
-GraphStatus const_prop_extract_outputs(Graph& g, Op const& op, OpDef const& def) {
+GraphStatus const_prop_extract_outputs(Graph& g, Op const& op, OpDef const& def, PcyclePoint const& run) {
   std::vector<Graph::OutNode> outputs;
   if (GraphStatus const status = g.collect_multi_outputdef(def, outputs); failed(status)) return status;
   int const n = op.num_inputs_outputs().outputs;
@@ -59,7 +60,9 @@ GraphStatus const_prop_extract_outputs(Graph& g, Op const& op, OpDef const& def)
   }
   for (int k = 0; k < n; ++k) {
     if (n > 1 && g.num_consumers_of(outputs[k].id) == 0) continue;
-    std::unique_ptr<Tensor> result = op.get_input_output(k, false)->persistent_clone(g.allocator.get());
+    Tensor const& output = *op.get_input_output(k, false);
+    if (g.dumper) g.dumper->nndebug_save_tensor_info_any(op.id(), k, output, run);
+    std::unique_ptr<Tensor> result = output.persistent_clone(g.allocator.get());
     if (!result) {
       if (n == 1) log_line("tarsine/src/graph:1886:Oops: can't steal output");
       if (n > 1) log_line("tarsine/src/graph:1918:Oops: can't steal output %d of %d", k, n);
@@ -88,13 +91,15 @@ class Folder {
     }
     OpPtr const op = std::move(graph_.op_map.at(id));
     graph_.op_map.erase(id);  // no other op may read its outputs
+    PcyclePoint run(true);
     // An op that fails here will fail again when the graph runs, where the client learns of it.
     if (op->get_flag_word() & pelk::no_fold || failed(run_once(*op))) {
       unfolded_.emplace(id, not_folded);
       return 0;
     }
+    run.stop();
     if (op->num_inputs_outputs().outputs == 0) return 0;
-    GraphStatus const status = const_prop_extract_outputs(graph_, *op, def);
+    GraphStatus const status = const_prop_extract_outputs(graph_, *op, def, run);
     any_folded |= !failed(status);
     return status;
   }

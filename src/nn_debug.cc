@@ -77,6 +77,118 @@ int NnDebugDumper::nndebug_save_all_graphs(Graph& graph) {
   return -1;
 }
 
+// ---- Tensors that were folded
+
+namespace {
+
+// The classes that tools know, and what they are told of each.
+struct KnownClass {
+  pelk::TensorKind const& kind;
+  std::string_view name;
+  bool with_padding;
+  coords block = {};  // none for those in one piece
+};
+template <class T> constexpr pelk::TensorKind const& kind = pelk::tensor_kind<T>;
+constexpr coords crouton = {1, 8, 8, 32}, depth_32 = {1, 1, 4, 32};
+KnownClass const known_classes[] = {
+    {kind<cls::PlainFloat>, "PlainFloatTensor", true},
+    {kind<cls::PlainFloat_TCM>, "PlainFloatTensor_TCM", true},
+    {kind<cls::D32Float>, "D32FloatTensor", true, depth_32},
+    {kind<cls::D32PaddedFloat>, "D32PaddedFloatTensor", false, depth_32},
+    {kind<cls::QuantUint8>, "QuantUint8Tensor", true},
+    {kind<cls::QuantUint8_TCM>, "QuantUint8Tensor_TCM", true},
+    {kind<cls::QuantInt8>, "QuantInt8Tensor", true},
+    {kind<cls::QuantUint16>, "QuantUint16Tensor", true},
+    {kind<cls::QuantInt16>, "QuantInt16Tensor", true},
+    {kind<cls::QuantInt32>, "QuantInt32Tensor", true},
+    {kind<cls::Int32>, "Int32Tensor", true},
+    {kind<cls::Int32_TCM>, "Int32Tensor_TCM", true},
+    {kind<cls::QUint8Crouton>, "QUint8CroutonTensor", false, crouton},
+    {kind<cls::QUint8Crouton_TCM>, "QUint8CroutonTensor_TCM", false, crouton},
+    {kind<cls::QInt8Crouton>, "QInt8CroutonTensor", false, crouton},
+    {kind<cls::QInt8Crouton_TCM>, "QInt8CroutonTensor_TCM", false, crouton},
+    {kind<cls::QUint8Crouton4x1>, "QUint8Crouton4x1Tensor", false, crouton},
+    {kind<cls::QUint8Crouton4x1_TCM>, "QUint8Crouton4x1Tensor_TCM", false, crouton},
+    {kind<cls::UWeights>, "UWeightsTensor", false},
+    {kind<cls::SWeights>, "SWeightsTensor", false},
+    {kind<cls::SWeights_TCM>, "SWeightsTensor_TCM", false}};
+
+pelk::File create(std::string const& path) {
+  pelk::File file(std::fopen(path.c_str(), "wb"));
+  if (!file) log_line("tarsine/src/nn_debug:38:create file failed for %s ret %d", path.c_str(), -1);
+  return file;
+}
+
+// The codes as they are, one after the other in the order of their coordinates.
+bool save_tensor_data_flat(std::string const& path, LayoutTensor const& t) {
+  pelk::File const file = create(path);
+  if (!file) return false;
+  size_t const bytes = t.interface()->element_size();
+  kernels::each_coords(t.shape().dims,
+                       [&](coords c) { std::fwrite(t.element_addr(c.data()), bytes, 1, file.get()); });
+  return true;
+}
+
+void write_description(pelk::Serializer& s, LayoutTensor const& t, KnownClass const& known) {
+  auto const product = [](coords c) { return c[0] * c[1] * c[2] * c[3]; };
+  DTypeScaleOff const encoding = t.get_dtype_intfc();
+  Shape<4> const& shape = t.shape();
+  uint32_t const elements = product(shape.max_dims), of_block = product(known.block);
+  s.simple_serialize(encoding.scale);
+  s.simple_serialize(float(encoding.offset));
+  s.serialize_uint32(t.rank());
+  s.serialize_uint32_arr(shape.dims);
+  s.serialize_uint32_arr(shape.max_dims);
+  s.serialize_uint32(known.with_padding);
+  if (known.with_padding) s.serialize_uint32(shape.pad[0], shape.pad[1], shape.pad[2], shape.pad[3]);
+  s.serialize_uint32(of_block ? elements / of_block : 0, elements, element_size(encoding.dtype),
+                     encoding.dtype, of_block);
+  if (of_block) s.serialize_uint32_arr(known.block);
+}
+
+}  // namespace
+
+int NnDebugDumper::nndebug_save_tensor_info_any(uint64_t op_id, int index, Tensor const& tensor,
+                                                PcyclePoint const& run) {
+  constexpr uint64_t tensor_marker = 0x55AA00FF;
+  uint32_t const sequence = tensors_seen_++;
+  auto const known =
+      std::ranges::find_if(known_classes, [&](KnownClass const& c) { return c.kind.is(&tensor); });
+  if (known == std::end(known_classes)) {
+    log_line("tarsine/src/nn_debug:406:Unknown tensor type from op id %llx : %s", op_id + 0ull,
+             typeid(tensor).name());
+    return -1;
+  }
+  auto const& t = static_cast<LayoutTensor const&>(tensor);
+  char name[32];
+  std::snprintf(name, sizeof name, "%" PRIx64 "_%d", op_id, index);
+  std::string data_path = std::string("tensor_data/") + name + "_flat";
+  if (!save_tensor_data_flat(data_path, t)) {
+    log_line("tarsine/src/nn_debug:218:%s save_tensor_data_flat for %llx failed", data_path.c_str(),
+             op_id + 0ull);
+    data_path.clear();
+  }
+
+  std::vector<std::byte> const info = serialized(nullptr, [&](pelk::Serializer& s) {
+    s.simple_serialize(marker);
+    s.serialize_uint64(tensor_marker);
+    s.serialize_uint64(op_id);
+    s.serialize_uint32(index, 1);
+    s.serialize_uint64(run.start_cycles());
+    s.serialize_uint64(run.stop_cycles());
+    s.simple_serialize(sequence);
+    write_description(s, t, *known);
+    s.serialize_buf_withlen(data_path.data(), data_path.size());
+    s.serialize_buf_withlen(known->name.data(), known->name.size());
+    s.simple_serialize(marker);
+  });
+  std::string const info_path = std::string("tensor_info/") + name;
+  pelk::File const file = create(info_path);
+  if (file && std::fwrite(info.data(), info.size(), 1, file.get()) == 1) return 0;
+  log_line("tarsine/src/nn_debug:296:%s save_tensor_info for %llx failed", info_path.c_str(), op_id + 0ull);
+  return -1;
+}
+
 // ---- Outputs of ops
 
 // Two files: what the output is, as a Python dictionary, and its elements as real numbers. Nothing where they

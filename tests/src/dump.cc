@@ -24,6 +24,15 @@ class Dumps : public testing::Test {
     s << std::ifstream(file(name)).rdbuf();
     return s.str();
   }
+  // With the dumps that go to the current directory.
+  GraphStatus prepare_here(Graph& g) const {
+    g.options.nn_debug_graphs = true;
+    std::filesystem::path const before = std::filesystem::current_path();
+    std::filesystem::current_path(directory);
+    GraphStatus const status = g.prepare();
+    std::filesystem::current_path(before);
+    return status;
+  }
 
   std::string const directory = make_directory();
 };
@@ -206,13 +215,9 @@ validates
 // The definitions before and after rewriting, and the prepared graph.
 TEST_F(Dumps, GraphsForTools) {
   test::SmallGraph g;
-  g->options.nn_debug_graphs = true;
   g.add("Input", 1, {});
   g.add("Output", 2, {{1, 0}}, 0);
-  std::filesystem::path const before = std::filesystem::current_path();
-  std::filesystem::current_path(directory);
-  EXPECT_EQ(g->prepare(), 0);
-  std::filesystem::current_path(before);
+  ASSERT_EQ(prepare_here(*g), 0);
 
   std::string const all = text("serialized_nndebug_graphs.bin");
   pelk::Deserializer d(all.data(), all.size());
@@ -239,6 +244,30 @@ TEST_F(Dumps, GraphsForTools) {
       graph_registry_deserialize(all.data() + all.size() - d.remaining(), d.remaining(), 1));
   for (test::SmallGraph* const graph : {&g, &read})
     EXPECT_EQ(graph->run({{1, 2, 3, 4}}), (test::SmallGraph::Numbers{{1, 2, 3, 4}}));
+}
+
+TEST_F(Dumps, FoldedTensors) {
+  test::SmallGraph g;
+  g.add_const(1, {-'a', -'b', -'c', -'d'});
+  g.add("ToyNegate", 0x1a, {{1, 0}});
+  g.add("Output", 3, {{0x1a, 0}}, 0);
+  for (char const* const name : {"tensor_info", "tensor_data"}) std::filesystem::create_directory(file(name));
+  ASSERT_EQ(prepare_here(*g), 0);
+  EXPECT_EQ(text("tensor_data/1a_0_flat"), std::string("a\0\0\0b\0\0\0c\0\0\0d\0\0\0", 16));
+
+  using Words = std::vector<uint32_t>;
+  std::string const info = text("tensor_info/1a_0");
+  pelk::Deserializer d(info.data(), info.size());
+  Words head(7), body(22);
+  d.deserialize_uint32_arr(head);
+  EXPECT_EQ(head, (Words{0xBAADBAAD, 0x55AA00FF, 0, 0x1a, 0, 0, 1}));
+  uint64_t const start = d.deserialize_uint64();
+  EXPECT_GT(d.deserialize_uint64(), start);
+  d.deserialize_uint32_arr(body);
+  EXPECT_EQ(body, (Words{0, 0x3F800000, 0, 4, 1, 1, 1, 4, 1, 1, 1, 4, 1, 0, 0, 0, 0, 0, 4, 4, 5, 0}));
+  EXPECT_EQ(d.deserialize_str(), "tensor_data/1a_0_flat");
+  EXPECT_EQ(d.deserialize_str(), "Int32Tensor");
+  EXPECT_EQ(d.simple_deserialize(), 0xBAADBAADu);
 }
 
 // What an op puts out, as real numbers.

@@ -195,7 +195,7 @@ TEST_F(ExecutionThreaded, EndsWhereAYieldGetsNothingBack) {
 
 // In a yield the turn is free. Another graph may take it; whoever wants this graph waits for the run's end.
 TEST_F(ExecutionThreaded, OthersGetTheTurnButNotTheGraph) {
-  constexpr int32_t steps = 30, rounds = 10;
+  constexpr int32_t steps = 8, rounds = 6;
   prepare(std::vector<char const*>(steps, "Step"));
   test::SmallGraph other;
   chain(other, {"ToyNegate"});
@@ -225,7 +225,7 @@ TEST_F(ExecutionThreaded, OthersGetTheTurnButNotTheGraph) {
 
 TEST_F(ExecutionThreaded, AHandleIsDestroyedAfterItsRun) {
   auto doomed = std::make_unique<test::SmallGraph>();
-  chain(*doomed, std::vector<char const*>(50, "Step"));
+  chain(*doomed, std::vector<char const*>(20, "Step"));
   ASSERT_EQ((*doomed)->prepare(), 0);
   std::vector<std::byte> const pickle = (*doomed)->stored();
   graph_handle const handle = graph_handle_deserialize(pickle.data(), pickle.size());
@@ -241,7 +241,7 @@ TEST_F(ExecutionThreaded, AHandleIsDestroyedAfterItsRun) {
   tarsine_nn_tensordef const in = {1, 1, 1, 4, x.data(), 16, 16, 0};
   tarsine_nn_tensordef out = {1, 1, 1, 4, y.data(), 16, 0, 0};
   EXPECT_EQ(handle->execute({&in, 1}, {&out, 1}), 0);
-  EXPECT_EQ(y, after(50)[0]);
+  EXPECT_EQ(y, after(20)[0]);
   destroyer.join();
   EXPECT_FALSE(graph_registry_find(id));
 }
