@@ -1,6 +1,8 @@
 // Two planners that put whole groups of blocks into the fast memory, those that are needed last first, and
 // change the order where that does not work out.
 #include <numeric>
+#include <optional>
+#include <set>
 #include <tuple>
 
 #include "include/log.h"
@@ -118,6 +120,8 @@ class ReservingPlanner : GroupPlanner {
   bool attempt(uint32_t cap, Effort effort) {
     times_.clear();
     front_by_end_.clear();
+    from_start_.clear();
+    held_from_start_.clear();
     bool fits = true;
     for (size_t position = 0; position < order_.size() && (fits || effort == place_all); ++position) {
       uint32_t const i = order_[position];
@@ -129,14 +133,19 @@ class ReservingPlanner : GroupPlanner {
         front_by_end_.insert(front_ending_before(g.last + 1), i);
       else if (g.end() <= cap)
         reserved_start_[i] = free_from(g);
-      times_.insert(i, reserved_start_[i]);
+      bool const from_start = !in_front && reserved_start_[i] == 0;
+      if (from_start) {
+        from_start_.insert(from_start_.end(), i);
+        held_from_start_.add(g.intervals);
+      }
+      times_.insert(i, from_start ? g.first : reserved_start_[i]);
       fits &= g.end() <= limit_;
     }
     return fits;
   }
 
   void find_occupied(BlockGroup const& g) {
-    occupied_.clear();
+    occupied_ = held_from_start_;
     live_.clear();
     waiting_.clear();
     times_.query(g.first, g.last, [&](uint32_t i) {
@@ -149,18 +158,31 @@ class ReservingPlanner : GroupPlanner {
     });
   }
 
+  // The first group from number `from` on that holds a place but doesn't live yet while `g` does.
+  std::optional<uint32_t> next_waiting(BlockGroup const& g, uint32_t from) const {
+    auto const early = std::find_if(from_start_.lower_bound(from), from_start_.end(),
+                                    [&](uint32_t i) { return groups_[i].first > g.last; });
+    auto const other = std::ranges::lower_bound(waiting_, from);
+    if (other != waiting_.end()) return early != from_start_.end() ? std::min(*early, *other) : *other;
+    return early != from_start_.end() ? std::optional(*early) : std::nullopt;
+  }
+
   // Takes places from those that don't live yet, one after the other, until the group fits.
   void make_room(BlockGroup& g, uint32_t cap) {
-    size_t asked = 0;
+    std::vector<uint32_t> asked;
     bool placed = false;
-    while (!placed && asked < waiting_.size()) {
-      occupied_.remove(groups_[waiting_[asked++]].intervals);
+    while (!placed) {
+      std::optional<uint32_t> const next = next_waiting(g, asked.empty() ? 0 : asked.back() + 1);
+      if (!next) break;
+      asked.push_back(*next);
+      occupied_.remove(groups_[*next].intervals);
       occupied_.add(live_);  // who waits may have a place that another group uses until then
       placed = occupied_.free_below(cap) >= g.total_units && place_group(g, cap);
     }
     if (!placed) place_group(g, limit_);
-    for (uint32_t i : std::span(waiting_).first(asked)) {
+    for (uint32_t i : asked) {
       if (!interval_list_intersects(groups_[i].intervals, g.intervals)) continue;
+      if (from_start_.erase(i)) held_from_start_.remove(groups_[i].intervals);
       reserved_start_[i] = g.last + 1;
       times_.insert(i, reserved_start_[i]);
     }
@@ -191,7 +213,12 @@ class ReservingPlanner : GroupPlanner {
   size_t const steps_;
   std::vector<uint32_t> reserved_start_;  // of each group: the step from which on it holds its place
   std::vector<uint32_t> front_by_end_;    // the groups in front that have a place, by falling last use
-  // Of the groups that hold a place while the one lives that is being placed:
+  // In a long graph, as many groups as the memory has room for hold their places from step 0 on. They are in
+  // the way of all that come after them, which end earlier, and so need not be looked up for each of those:
+  // `times_` has only their lives. Their places don't overlap.
+  std::set<uint32_t> from_start_;
+  UnitSet held_from_start_;
+  // Of the groups in `times_` that hold a place while the one lives that is being placed:
   UnitSet live_;                   // the places of those that live then,
   std::vector<uint32_t> waiting_;  // and the others
 };
