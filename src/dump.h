@@ -25,11 +25,6 @@ File open_dump(std::string const& name);
 // A name from outside as part of a string or comment of any of the languages below.
 std::string escaped(std::string_view name);
 
-// Those that count, however large a rank claims to be.
-inline std::span<uint32_t const> dims_of(OutputDef const& d) {
-  return std::span(d.max_sizes).first(std::min<size_t>(d.rank, d.max_sizes.size()));
-}
-
 // The definitions by their levels; none where these are not known.
 std::vector<std::pair<OpDef const*, uint32_t>> by_level(Graph const&);
 

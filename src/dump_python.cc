@@ -90,7 +90,7 @@ void PythonDump::python_pprint_one_opdef(OpDef const& def, size_t references, in
     std::fprintf(f, "\t{\n\t\t\t'dtype': '%s', 'rank': %d,\n", DType_name(d->dtype), int(d->rank));
     std::fprintf(f, "\t\t\t\t'zero_offset': %d, 'stepsize': %s,\n", d->zero_offset, step.c_str());
     std::fprintf(f, "\t\t\t\t'dims': [");
-    for (uint32_t const extent : dims_of(*d)) std::fprintf(f, "%u,", extent);
+    for (uint32_t const extent : d->dims()) std::fprintf(f, "%u,", extent);
     std::fprintf(f, "],\n\t\t\t},");
   }
   std::fprintf(f, "\n\t\t],\n\t},\n");

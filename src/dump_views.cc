@@ -114,7 +114,7 @@ std::string leading_values(DType type, Tensor const& t) {
 }
 
 void print_dims(FILE* f, OutputDef const& d) {
-  for (uint32_t const extent : dims_of(d)) std::fprintf(f, "%u,", extent);
+  for (uint32_t const extent : d.dims()) std::fprintf(f, "%u,", extent);
   std::fprintf(f, "]");
 }
 

@@ -24,7 +24,7 @@ void nndebug_serialize(pelk::Serializer& s, OpDef const& def) {
   s.serialize_uint32(def.has(opdef_flag_queued), def.has(opdef_flag_sink), def.has(opdef_flag_const));
   s.serialize_uint32(def.inputs.size(), 1);
   for (OpRef const input : def.inputs) s.serialize_uint64(input.id);
-  std::span<uint32_t const> const dims = pelk::dims_of(def.output);
+  std::span<uint32_t const> const dims = def.output.dims();
   s.serialize_uint32(dims.size(), def.output.dtype);
   for (uint32_t const extent : dims) s.serialize_uint64(extent);
   s.serialize_uint32(def.output.zero_offset);
