@@ -14,6 +14,7 @@
 #include "include/fa_alloc.h"
 #include "include/graph.h"
 #include "include/log.h"
+#include "src/background_ops.h"
 
 namespace {
 
@@ -65,17 +66,19 @@ void read_tensors(pelk::Deserializer& d, Graph& g, std::vector<TensorPtr>& tenso
   for (uint32_t n = d.simple_deserialize(); n > 0; --n) tensors.push_back(d.deserialize_tensor(nullptr, g));
 }
 
-// Whether every output has storage, and operands are what the op takes.
-bool sound(Op const& op) {
-  struct Storage final : pelk::MemBlockEnumerator {
-    bool complete = true;
-    void supply_blocks_func(Tensor const*, MemoryClass, void* const* blocks, uint32_t n) override {
-      complete &= std::count(blocks, blocks + n, nullptr) == 0;
-    }
-  } outputs;
-  for (uint32_t i = 0; i < op.num_inputs_outputs().outputs; ++i)
-    op.get_input_output(i, false)->enum_memory_blocks(outputs);
-  return outputs.complete && op.operands_fit();
+// Whether all operands have storage. Only ops that leave the elements to others may have absent blocks.
+bool has_storage(Op const& op) {
+  using enum pelk::OpFlags;
+  if (auto const* const start = dynamic_cast<pelk::StartOp const*>(&op))
+    return has_storage(start->bundle().worker());
+  if (op.get_flag_word() & (for_zel | for_dma)) return true;  // it waits for one that was asked
+  bool const may_be_absent = op.get_flag_word() & (is_spill | is_fill | null_exec);
+  bool complete = true;
+  pelk::MemBlockEnumWrapper look([&](Tensor const*, MemoryClass, std::span<void* const> blocks) {
+    for (void* const block : blocks) complete &= block && (may_be_absent || block != pelk::absent_block);
+  });
+  for (bool const inputs : {true, false}) op.Op::enumerate_blocks(look, inputs);
+  return complete;
 }
 
 }  // namespace
@@ -186,8 +189,10 @@ void Graph::read_ops(pelk::Deserializer& d) {
   d.finish_refs();
   d.simple_deserialize();  // the end word
   for (auto const* const list : {&first_list, &run_list})
-    for (Op const* const op : *list)
-      if (!sound(*op)) return d.fail("op with operands of another class");
+    for (Op const* const op : *list) {
+      if (!op->operands_fit()) return d.fail("op with operands of another class");
+      if (!has_storage(*op)) return d.fail("op with operands without storage");
+    }
 }
 
 std::pair<uint32_t, std::string> pickle_header_info(void const* buffer, size_t bytes) {
