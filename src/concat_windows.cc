@@ -1,4 +1,4 @@
-#include "src/concat_windows.h"
+#include "include/concat_windows.h"
 
 #include "include/log.h"
 #include "include/rule_shapes.h"

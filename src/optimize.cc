@@ -140,6 +140,9 @@ OpRef Replacement::do_AUTOSPLIT(OpDef const& as, int axis, string_tag_t split, i
   if (size_t(axis) >= as.output.max_sizes.size()) throw std::range_error("split along no axis");
   uint32_t const total = as.output.max_sizes[axis];
   budget.require_room(total / most);
+  double elements = 1;
+  for (int i = 0; i < 4; ++i) elements *= std::max(as.output.max_sizes[i], 1u);
+  if (elements >= 0x1p32) throw std::length_error("split of a tensor that no memory holds");
 
   OpDef piece = as.make_output_exemplar(nullptr, nullptr);
   std::vector<OpRef> inputs = {graph.gen_Const_scalar_int32(as, axis)};

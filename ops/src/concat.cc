@@ -1,10 +1,10 @@
 // Tensors joined along an axis. As every op in pieces ends in such a join, most of the rules are about doing
 // without it: what reads only a part reads that part's input, and moves and conversions happen before.
+#include "include/concat_windows.h"
 #include "include/log.h"
 #include "include/op_unit.h"
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
-#include "src/concat_windows.h"
 
 template <class T>
 int concat_va_impl(T& out, Tensor const& axis, T const& first, Vector<T const*> const& rest) {
@@ -226,10 +226,14 @@ void windows() {
 // Joins of channels, in bands of rows. Another name keeps a join apart until it is cut.
 void bands() {
   Trees const two = list("First", "Second"), three = list("First", "Second", "Third");
-  auto const of_two = [](Ref join) { return DIM("First", 3) + DIM("Second", 3) == DIM(join, 3); };
+  // Without channels the sums would also hold for the join of the bands, which would be cut again for ever.
+  auto const adds_up = [](Ref join, Size channels) {
+    return channels == DIM(join, 3) && DIM("First", 1) == DIM(join, 1);
+  };
+  auto const of_two = [&](Ref join) { return adds_up(join, DIM("First", 3) + DIM("Second", 3)); };
   auto const few_of_two = [&](Ref join) { return DIM(join, 3) <= 32 && of_two(join); };
-  auto const few_of_three = [](Ref join) {
-    return DIM(join, 3) <= 32 && DIM("First", 3) + DIM("Second", 3) + DIM("Third", 3) == DIM(join, 3);
+  auto const few_of_three = [&](Ref join) {
+    return DIM(join, 3) <= 32 && adds_up(join, DIM("First", 3) + DIM("Second", 3) + DIM("Third", 3));
   };
   auto const pieces = [](char const* name) {
     return Op(name, "Axis", TYPICAL_SLICE("First", "I"), TYPICAL_SLICE("Second", "I"));

@@ -139,7 +139,7 @@ bool has_large_tensor(Graph const& g) {
   return std::any_of(g.opdefs.begin(), g.opdefs.end(), [](auto const& entry) {
     double elements = 1;
     if (OpDef const* const def = entry.second.def.get())
-      for (uint32_t const extent : def->output.max_sizes) elements *= std::max(extent, 1u);
+      for (int i = 0; i < 4; ++i) elements *= std::max(def->output.max_sizes[i], 1u);
     return elements > 0x1p15 && elements < 0x1p32;
   });
 }

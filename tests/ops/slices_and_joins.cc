@@ -445,6 +445,11 @@ TEST(SlicesAndJoinsThreaded, BadGraphsEndWithAMessage) {
          return n.node("Relu6", {high}, {1, 1, 1, 1}, QUint8);
        },
        "rewriting makes too many nodes"},
+      {[](test::Client& n) {  // few pieces along each axis, but of each piece again
+         uint32_t const huge = n.node("Relu6", {n.input({1, 1, 1, 1}, QUint8)}, {999, 9999, 9, 9999}, QUint8);
+         return n.node("Relu6", {huge}, {1, 1, 1, 1}, QUint8);
+       },
+       "split of a tensor that no memory holds"},
   };
   for (auto const& [build, reason] : cases) {
     test::Client n;
@@ -452,6 +457,13 @@ TEST(SlicesAndJoinsThreaded, BadGraphsEndWithAMessage) {
     EXPECT_EQ(test::printed_by([&] { EXPECT_EQ(n.prepare(), 99); }),
               "tarsine/src/graph:2970:Exception during graph prepare with " + std::string(reason) + "\n");
   }
+}
+
+TEST(SlicesAndJoinsThreaded, BandsWithoutChannelsAreCutOnce) {
+  coords const size = {2, 15, 5, 0};
+  test::Client n;
+  n.output({n.node("HardSwish", {n.input(size, QUint8)}, size, QUint8)});
+  EXPECT_EQ(n.prepare(), 0);
 }
 
 // Each join is of the one before, twice over or with a row more. Few nodes stand for a huge tree.
