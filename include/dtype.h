@@ -40,7 +40,8 @@ struct Float16 {
   explicit operator float() const { return kernels::half_to_float(bits); }
   static Float16 from_bits(uint32_t b) {
     Float16 x;
-    return x.bits = uint16_t(b), x;
+    x.bits = uint16_t(b);
+    return x;
   }
 
   // +-mantissa * 2^(exponent - 10).

@@ -60,14 +60,16 @@ template <class K, class V, bool erasable, class Hash = findhash<K>> class hashm
       ++occupied_;
     else
       --erased_;
-    s.key = key, s.state = 1;
+    s.key = key;
+    s.state = 1;
     return {&s, true};
   }
 
   bool erase(K key) requires erasable {
     slot* const s = find(key);
     if (!s) return false;
-    s->value = V(), s->state = -1;
+    s->value = V();
+    s->state = -1;
     if (++erased_ == occupied_) clear();
     return true;
   }
@@ -102,7 +104,8 @@ template <class K, class V, bool erasable, class Hash = findhash<K>> class hashm
   void rehash() {  // to four times the power of two above those in use
     std::vector<slot> old(size_t(4) << std::bit_width((uint32_t(size()) | 15) - 1));
     old.swap(slots_);
-    occupied_ = size(), erased_ = 0;
+    occupied_ = size();
+    erased_ = 0;
     for (slot& s : old)
       if (s.state == 1) place_of(s.key) = std::move(s);
   }

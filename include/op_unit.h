@@ -17,6 +17,9 @@
 #include "include/op_registry.h"
 #include "include/tensor_access.h"
 
+// An operand that has extents only: a size, an offset or a stride.
+using Shape4 = TensorShape<4>;
+
 // All further operands of an op.
 template <class T> struct Vector;
 template <class T> struct Vector<T*> {

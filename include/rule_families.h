@@ -76,7 +76,4 @@ template <class... T> Tree table_lookup(Tag x, std::string_view generator, T... 
 template <class F> Cond on_every_axis(F test) { return test(0) && test(1) && test(2) && test(3); }
 Cond same_shape(Ref, Ref);
 
-// No code of x stands for a value outside min to max, so a clamp to them changes nothing.
-Cond codes_within(Ref x, Real min, Real max);
-
 }  // namespace rules

@@ -2,8 +2,6 @@
 #pragma once
 #include "include/op_unit.h"
 
-using Shape4 = TensorShape<4>;
-
 // Every element becomes this one, as pad_code() gives it.
 inline void fill(kernels::view const& out, uint32_t element) {
   void* one = &element;

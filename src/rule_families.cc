@@ -123,14 +123,4 @@ Cond same_shape(Ref a, Ref b) {
   return on_every_axis([&](int axis) { return DIM(a, axis) == DIM(b, axis); });
 }
 
-Cond codes_within(Ref x, Real min, Real max) {
-  return [=](Context c) {
-    OutputDef const& d = c.outdef(x(c));
-    if (d.dtype != QUint8 && d.dtype != QUInt16) return false;
-    float const highest = d.dtype == QUint8 ? UINT8_MAX : UINT16_MAX;
-    auto const code = [&](float value) { return value / d.stepsize + float(d.zero_offset); };
-    return code(min(c)) <= 0.5f && code(max(c)) >= highest - 0.5f;
-  };
-}
-
 }  // namespace rules

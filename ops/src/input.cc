@@ -76,33 +76,20 @@ int Input_SlicePad_impl(T& out, Shape4 const& before, Shape4 const& start, Shape
   return copy_window(part(out, {}, size.dims), *in, before, start, pad_code(out, pad));
 }
 
-template <class Out, class In> static void slice_row() {
-  op<Input_ContiguousSlice_dma<Out, In>>("*InputSlice", DEFAULT, uses_dma);
-}
-template <class Out, class In, class Pad = Tensor> static void slice_pad_row(Cost cost = DEFAULT) {
-  op<Input_SlicePad_impl<Out, In, Pad>>("*InputSlicePad", cost, uses_zel);
-}
-
 void input_ops() {
   using namespace cls;
   op<input_impl<Tensor>>("*Input");
   each_class<PlainFloat, QuantUint8, QuantInt8, QuantInt16>(
       []<class T>() { op<input_impl<T>>("*Input", SNAIL); });
 
-  slice_row<QuantUint8_TCM, QuantUint8>();
-  slice_row<QuantInt8_TCM, QuantInt8>();
-  slice_row<QuantInt16_TCM, QuantInt16>();
-  slice_row<QuantUint16_TCM, QuantUint16>();
-  slice_row<PlainFloat_TCM, PlainFloat>();
-  slice_row<PlainFloat16_TCM, PlainFloat16>();
-
-  slice_pad_row<QuantUint8_TCM, QuantUint8>();
-  slice_pad_row<QuantInt8_TCM, QuantInt8>();
-  slice_pad_row<QuantInt16_TCM, QuantInt16>();
-  slice_pad_row<PlainFloat_TCM, PlainFloat>();
-  slice_pad_row<PlainFloat_TCM, PlainFloat, Int32>(FAST);
-  slice_pad_row<QuantUint16_TCM, QuantUint16>();
-  slice_pad_row<PlainFloat16_TCM, PlainFloat16>();
+  each_pair<OutIn<QuantUint8_TCM, QuantUint8>, OutIn<QuantInt8_TCM, QuantInt8>,
+            OutIn<QuantInt16_TCM, QuantInt16>, OutIn<QuantUint16_TCM, QuantUint16>,
+            OutIn<PlainFloat_TCM, PlainFloat>, OutIn<PlainFloat16_TCM, PlainFloat16>>(
+      []<class Out, class In>() {
+        op<Input_ContiguousSlice_dma<Out, In>>("*InputSlice", DEFAULT, uses_dma);
+        op<Input_SlicePad_impl<Out, In, Tensor>>("*InputSlicePad", DEFAULT, uses_zel);
+      });
+  op<Input_SlicePad_impl<PlainFloat_TCM, PlainFloat, Int32>>("*InputSlicePad", FAST, uses_zel);
 }
 
 namespace rules {

@@ -7,8 +7,6 @@
 #include "include/rule_shapes.h"
 #include "internal_includes/transfer.h"
 
-using Shape4 = TensorShape<4>;
-
 // Puts `in` at `offset` into the output that the selector names; -1 where there is no such output, or no room
 // in it. A window has all channels. A flat one is still under way when this returns; croutons are not.
 static int write_output(Tensor const& in, coords offset, Shape4 const& selector, Graph const& g) {

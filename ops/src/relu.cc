@@ -16,9 +16,8 @@ struct Limits {
     float const raised = is_below(low, x) ? x : low;
     return is_below(raised, high) ? raised : high;
   }
-  // Of equal numbers only the zeros differ in their bits, and those of -0 are the smaller integer. There is
-  // no
-  // || or && here: with a branch, the loop around it would not be one on vectors.
+  // Of equal numbers only the zeros differ in their bits, and those of -0 are the smaller integer. With
+  // || or && there would be a branch, and the loop around it would not be one on vectors.
   static bool is_below(float a, float b) {
     return (a < b) | ((a == b) & (std::bit_cast<int32_t>(a) < std::bit_cast<int32_t>(b)));
   }

@@ -43,7 +43,7 @@ TEST(Rows, KeepTheNamesOfTheirImplementations) {
       {"*InputSlice", 5,
        "Input_ContiguousSlice_dma<PlainFloat16_TCM, PlainFloat16>(PlainFloat16_TCM&, S, S, S, S, S, S, "
        "Graph&)"},
-      {"*InputSlicePad", 4,
+      {"*InputSlicePad", 6,
        "Input_SlicePad_impl<PlainFloat_TCM, PlainFloat, Int32>(PlainFloat_TCM&, S, S, S, Int32 const&, S, S, "
        "S, Graph const&)"},
       {"*Output", 10, "output_via_dma_impl<Int32>(Int32 const&, S, Graph const&)"},

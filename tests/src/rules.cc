@@ -17,7 +17,7 @@ OutputDef const huge = {4, QUint8, {1, 2000, 200, 32}, 0, 1}, low = {4, QUint8, 
 void families() {
   rule(1000, Op("TKA_ElementWiseAdd", "A", "B"), ALWAYS, Op("Add", "A", "B"));
   Tree const clamp = Op("ReluMinMax", "X", "Min", "Max");
-  rule(2000, clamp, codes_within("X", CONST_FLOAT("Min", 0), CONST_FLOAT("Max", 0)), "X");
+  rule(2000, clamp, CONST_FLOAT("Min", 0) <= 0.0f && CONST_FLOAT("Max", 0) >= 255.0f, "X");
   rule(2001, clamp, DTYPE("X") == QUint8 && DTYPE("*") == QUint8 && STEPSIZE("X") != STEPSIZE("*"),
        table_lookup("X", "Relu_TableGen", "Min", "Max"));
   rule(2002, Op("Softmax", LET("Out", Op("Reshape", "In")), "Beta"), DIM("In", 3) == DIM("Out", 3),
