@@ -1,5 +1,6 @@
 // Rewriting: the rules of all priorities, one after the other, on all nodes until nothing changes.
 #include <optional>
+#include <set>
 
 #include "include/log.h"
 #include "src/optimize_passes.h"
@@ -47,7 +48,10 @@ class NodeList {
     OpRef id;
     string_tag_t name;
   };
-  explicit NodeList(Graph const& g) : graph_(g) {}
+  explicit NodeList(Graph const& g) : graph_(g) {
+    for (Graph::GraphOrdering::record const& r : g.ordering.records)
+      if (r.level == 0 && r.def && !r.def->inputs.empty()) left_out_.insert(r.id);
+  }
 
   std::span<Node const> all() {
     if (2 * nodes_.size() > 3 * graph_.opdefs.size()) nodes_.clear();  // too many are gone
@@ -62,13 +66,16 @@ class NodeList {
     auto at = known == 0 ? defs.begin() : defs.end();
     while (at != defs.begin() && std::prev(at)->first > nodes_.back().id.id) --at;
     for (; at != defs.end(); ++at)
-      if (at->second.def) nodes_.push_back({{at->first}, at->second.def->name});
+      if (at->second.def && !left_out_.contains(at->first))
+        nodes_.push_back({{at->first}, at->second.def->name});
     return std::span(nodes_).subspan(known);
   }
 
  private:
   Graph const& graph_;
   std::vector<Node> nodes_;
+  // A loop that no sink reads. Rules would go round it for ever; it is refused when its ops are made.
+  std::set<uint64_t> left_out_;
 };
 
 // The rules that the options switch off have any of these flags.

@@ -190,6 +190,16 @@ TEST_F(Preparation, LongLoopThatNobodyReads) {
   expect_failure(12, Graph::unprepared, "566:Op a preparation failed with err:-1");
 }
 
+TEST_F(Preparation, RulesDoNotGoRoundALoopThatNobodyReads) {
+  chain(g, {"Step"});
+  OutputDef const codes = {4, DType::QUint8, {1, 1, 1, 256}, 0, 1};
+  for (uint32_t const id : {10, 11}) {  // two look-ups in turn become one, again and again
+    InputDef const other = {id ^ 1, 0};
+    ASSERT_EQ(g->append_node("TableLookup", id, std::array{other, other}, {&codes, 1}), 0);
+  }
+  expect_failure(12, Graph::unprepared, "566:Op a preparation failed with err:-1");
+}
+
 TEST_F(Preparation, OpLargerThanTheFastMemory) {
   chain(g, {"Awkward"});
   script.greedy = [] { return true; };
