@@ -137,10 +137,12 @@ bool take_definitions(Input stored) {
 // again: it has to be refused at once.
 bool has_large_tensor(Graph const& g) {
   return std::any_of(g.opdefs.begin(), g.opdefs.end(), [](auto const& entry) {
+    OpDef const* const def = entry.second.def.get();
+    if (!def) return false;
     double elements = 1;
-    if (OpDef const* const def = entry.second.def.get())
-      for (int i = 0; i < 4; ++i) elements *= std::max(def->output.max_sizes[i], 1u);
-    return elements > 0x1p15 && elements < 0x1p32;
+    for (int i = 0; i < 4; ++i) elements *= std::max(def->output.max_sizes[i], 1u);
+    bool const many_pieces = def->output.max_sizes[0] > 64 || def->output.max_sizes[1] > 512;
+    return (elements > 0x1p15 || many_pieces) && elements < 0x1p32;
   });
 }
 

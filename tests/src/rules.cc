@@ -454,7 +454,7 @@ TEST(Rules, OpsWithoutOutput) {
 
 TEST(Rules, RefusePatternsThatMakeNoSense) {
   Trees many;
-  for (int i = 0; i < 80; ++i) many.push_back(Tag("x" + std::to_string(i)));
+  for (int i = 0; i < 80; ++i) many.push_back(Tag(std::to_string(i)));
   struct {
     Tree pattern;
     char const *error, *message;
