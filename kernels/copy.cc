@@ -103,7 +103,8 @@ void copy_bytes(box n, side<char> out, side<char> in) {
     store_first(to, size, load_first<x32<uint8_t>>(from, size));
   };
   auto const copy_middling = [=](char* to, char const* from) { copy_vectors(to, from, size); };
-  auto const copy_long = [=](char* to, char const* from) { std::memcpy(to, from, size); };
+  // A damaged graph may let its tensors overlap.
+  auto const copy_long = [=](char* to, char const* from) { std::memmove(to, from, size); };
 
   if (size == 32)  // a pixel of a crouton
     each_pixel(n, copy_fixed<32>, out, in);

@@ -8,7 +8,7 @@ static void move_rows(user_dma_descriptor_2d const& d) {
   auto src = static_cast<char const*>(d.src);
   auto dst = static_cast<char*>(d.dst);
   for (uint32_t row = 0; row < d.roiheight; ++row, src += d.srcstride, dst += d.dststride) {
-    std::memcpy(dst, src, d.roiwidth);
+    std::memmove(dst, src, d.roiwidth);
   }
 }
 
@@ -17,7 +17,7 @@ void user_dma_start(user_dma_descriptor* chain) {
     if (d->type() == two_dimensional) {
       move_rows(static_cast<user_dma_descriptor_2d const&>(*d));
     } else {
-      std::memcpy(d->dst, d->src, d->length());
+      std::memmove(d->dst, d->src, d->length());
     }
     d->control.store(d->control.load(std::memory_order_relaxed) | user_dma_descriptor::done,
                      std::memory_order_release);
