@@ -16,10 +16,12 @@ namespace {
 
 [[gnu::section("__libfuzzer_extra_counters"), gnu::used]] uint8_t counters[1 << 17];
 
-void write_seeds(fuzz::Target const& target, std::filesystem::path const& folder) {
+std::vector<Bytes> seeds;
+
+void write_seeds(std::filesystem::path const& folder) {
   std::filesystem::create_directories(folder);
   int number = 0;
-  for (Bytes const& seed : target.seeds())
+  for (Bytes const& seed : seeds)
     std::ofstream(folder / ("seed-" + std::to_string(++number)), std::ios::binary)
         .write(reinterpret_cast<char const*>(seed.data()), seed.size());
 }
@@ -37,11 +39,13 @@ size_t LLVMFuzzerMutate(uint8_t* data, size_t size, size_t room);
   ++counters[place * 0x9E3779B97F4A7C15 >> 47];
 }
 
-// The formats are made of words, and libFuzzer's own changes mostly shift them by bytes.
+// The formats are made of words, and libFuzzer's own changes mostly shift them by bytes. What it keeps are
+// mostly inputs that are refused in some new way, so every other change starts from a sound one.
 size_t LLVMFuzzerCustomMutator(uint8_t* data, size_t size, size_t room, unsigned seed) {
   if (seed % 4 == 0 || size < 8) return LLVMFuzzerMutate(data, size, room);
   auto* const bytes = reinterpret_cast<std::byte*>(data);
-  Bytes const other = fuzz::damaged({bytes, bytes + size}, seed);
+  Bytes const other =
+      fuzz::damaged(seed % 2 ? seeds[seed / 2 % seeds.size()] : Bytes(bytes, bytes + size), seed);
   return std::copy_n(other.begin(), std::min(other.size(), room), bytes) - bytes;
 }
 
@@ -67,8 +71,9 @@ int main(int argc, char** argv) {
     std::setvbuf(stdout, nullptr, _IOLBF, 0);  // the library's last words
   } else {
     if (!std::freopen("/dev/null", "w", stdout)) return 1;
-    write_seeds(*target, argv[2]);
   }
+  seeds = target->seeds();
+  if (!std::filesystem::is_regular_file(argv[2])) write_seeds(argv[2]);
   graph_registry_create();  // or the power voter's thread starts and ends with every input
 
   // Weighing the inputs by entropy takes longer than trying them.
