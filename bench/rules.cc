@@ -5,6 +5,7 @@
 
 #include <cstdlib>
 
+#include "bench/warm_heap.h"
 #include "include/op_units.h"
 #include "include/rule_families.h"
 #include "src/optimize_passes.h"
@@ -141,6 +142,7 @@ std::unique_ptr<Graph> chain(Link link, uint32_t nodes, bool backwards) {
 }
 
 void rewrite(benchmark::State& state, pelk::OptimizationPasses const& passes, Link link, bool backwards) {
+  keep_heap_warm();
   uint32_t const nodes = uint32_t(state.range(0));
   size_t made = 0;
   for (auto _ : state) {
