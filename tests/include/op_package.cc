@@ -3,6 +3,7 @@
 #include "include/op_unit.h"
 #include "include/rule.h"
 #include "tests/support/ops.h"
+#include "tests/support/silence.h"
 
 using namespace pelk;
 
@@ -45,10 +46,8 @@ TEST_F(OpPackage, BringsItsOpsWhenItIsRegistered) {
   package_op<CountUp<no_class>>("toys", "Vague");
   EXPECT_FALSE(make_op("toys::CountUp", {&in}, {like(in)}));
   EXPECT_FALSE(find_op_package("toys"));
-  testing::internal::CaptureStdout();
-  register_package_ops("toys");
   EXPECT_EQ(
-      testing::internal::GetCapturedStdout(),
+      test::printed_by([&] { register_package_ops("toys"); }),
       "tarsine/src/op_package_ops_opts_registration:27:Invalid op definition other::CountUp for package "
       "toys. Skipping this op registration.\n"
       "tarsine/src/op_package_ops_opts_registration:30:Invalid op definition toys::Vague with undefined "

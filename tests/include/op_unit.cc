@@ -45,7 +45,7 @@ class OpUnit : public test::Ops, public testing::Test {
  protected:
   OpUnit() {
     toy_ops();
-    if (!graph.is_opname_registered("k::Cheapest")) rows();
+    test::register_once<rows>();
   }
   Tensor const& floats(coords size = {1, 5, 9, 3}) { return make<PlainFloat>(size); }
   static Tensor const& output(OpPtr const& op, uint32_t i = 0) { return *op->get_input_output(i, false); }

@@ -4,6 +4,7 @@
 #include "include/op_units.h"
 #include "tests/support/ops.h"
 #include "tests/support/rewriting.h"
+#include "tests/support/silence.h"
 
 namespace {
 
@@ -132,9 +133,7 @@ TEST_F(Inputs, FailWithoutTheirGraphInput) {
     for (OpPtr const& op : {make_op("*Input", operands({}, index), {d}),
                             make_op("*InputSlice", operands(window(whole), index), {d}),
                             make_op("*InputSlicePad", operands(window(whole, integer(0)), index), {d})}) {
-      testing::internal::CaptureStdout();
-      EXPECT_EQ(run(*op), 255);
-      EXPECT_EQ(testing::internal::GetCapturedStdout(),
+      EXPECT_EQ(test::printed_by([&] { EXPECT_EQ(run(*op), 255); }),
                 index == 2 ? "tarsine/ops/src/input:27:Graph does not have 3 inputs\n" : "");
     }
 }
@@ -159,8 +158,8 @@ namespace rules {
 namespace {
 
 using test::Ops;
+using test::shape;
 
-Tree shape(coords c) { return gen_Shape(c[0], c[1], c[2], c[3]); }
 Tree input(coords size, DType type, float scale = 1) {
   return encoded(type, 0, scale, shaped(shape(size), Op("Input")));
 }

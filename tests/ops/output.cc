@@ -3,6 +3,7 @@
 
 #include "tests/support/client.h"
 #include "tests/support/ops.h"
+#include "tests/support/silence.h"
 
 namespace {
 
@@ -75,14 +76,14 @@ TEST_F(Outputs, RefuseWhatHasNoPlace) {
   add_output(like(in)).set_raw_data_despite_danger(nullptr);
   graph.output_tensors.emplace_back();
 
-  testing::internal::CaptureStdout();
-  EXPECT_EQ(status({0, 1, 0, 0}, 0), 0);
-  for (coords const offset :
-       {coords{1, 0, 0, 0}, coords{0, 2, 0, 0}, coords{0, 0, 1, 0}, coords{0, -1u, 0, 0}})
-    EXPECT_EQ(status(offset, 0), -1);
-  for (uint32_t const index : {1, 2, 3, 4}) EXPECT_EQ(status({}, index), -1);
-  EXPECT_EQ(testing::internal::GetCapturedStdout(),
-            "tarsine/ops/src/output:27:Graph does not have 5 outputs\n");
+  std::string const said = test::printed_by([&] {
+    EXPECT_EQ(status({0, 1, 0, 0}, 0), 0);
+    for (coords const offset :
+         {coords{1, 0, 0, 0}, coords{0, 2, 0, 0}, coords{0, 0, 1, 0}, coords{0, -1u, 0, 0}})
+      EXPECT_EQ(status(offset, 0), -1);
+    for (uint32_t const index : {1, 2, 3, 4}) EXPECT_EQ(status({}, index), -1);
+  });
+  EXPECT_EQ(said, "tarsine/ops/src/output:27:Graph does not have 5 outputs\n");
 }
 
 // The ops that a prepared graph has for its outputs: their offsets, with the output's number as the depth.

@@ -1,23 +1,33 @@
 // What holds for the rows of all units.
 #include <cxxabi.h>
 
-#include <regex>
-
 #include "tests/support/ops.h"
 
 namespace {
+
+void replace_all(std::string& text, std::string_view from, std::string_view to) {
+  for (size_t at = text.find(from); at != text.npos; at = text.find(from, at + to.size()))
+    text.replace(at, from.size(), to);
+}
+
+// Leaves only what stands between `open` and the next `close`, wherever they are.
+void unwrap(std::string& text, std::string_view open, std::string_view close) {
+  for (size_t at = text.find(open); at != text.npos; at = text.find(open, at)) {
+    text.erase(text.find(close, at + open.size()), close.size());
+    text.erase(at, open.size());
+  }
+}
 
 // The implementation of a row, with tensor classes as op code names them, and S for a shape.
 std::string function_of(test::Row const& row) {
   std::unique_ptr<char, decltype(&std::free)> const type(
       abi::__cxa_demangle(row.type->name(), nullptr, nullptr, nullptr), std::free);
   std::string text = type.get();
-  std::pair<char const*, char const*> const shorter[] = {
-      {R"(^pelk::TypicalOp<&\(?(?:int )?(.*?\))\)?>$)", "$1"},
-      {R"(ConcreteTensor<Tdefs::(\w+)>)", "$1"},
-      {R"(TensorShape<4u> const&)", "S"},
-      {" >", ">"}};
-  for (auto const& [from, to] : shorter) text = std::regex_replace(text, std::regex(from), to);
+  unwrap(text, "ConcreteTensor<Tdefs::", ">");
+  replace_all(text, "TensorShape<4u> const&", "S");
+  replace_all(text, " >", ">");
+  unwrap(text, "pelk::TypicalOp<&(", ")>");
+  if (text.starts_with("int ")) text.erase(0, text.find(' ') + 1);  // only a template names its result
   return text;
 }
 

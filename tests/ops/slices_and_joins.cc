@@ -11,22 +11,18 @@
 namespace rules {
 namespace {
 
+using test::occurrences;
+using test::shape;
+
 OutputDef image(uint32_t h, uint32_t w, uint32_t d = 32, DType type = QUint8, float step = 1) {
   return {4, type, {1, h, w, d}, 0, step};
 }
-Tree shape(coords c) { return gen_Shape(c[0], c[1], c[2], c[3]); }
 Tree number(int32_t x) { return gen_ConstScalar_i32(x); }
 Tree graph_input(coords size, int index = 0) {
   return shaped(shape(size), Op("*Input", gen_Shape(0, 0, 0, index), shape(size), shape(size)));
 }
 Tree window(Tree x, coords before, coords start, coords size, int32_t pad = 0) {
   return shaped(shape(size), Op("SlicePad_shape", x, shape(before), shape(start), shape(size), number(pad)));
-}
-
-size_t count(std::string const& text, std::string const& word) {
-  size_t n = 0;
-  for (size_t at = text.find(word); at != text.npos; at = text.find(word, at + 1)) ++n;
-  return n;
 }
 
 TEST(SlicesAndJoins, BecomeFewerAndSmaller) {
@@ -237,7 +233,7 @@ TEST(SlicesAndJoins, JoinsOfFewChannelsAreCut) {
         windows.insert(outer + test::text(*rewritten.graph, entry.def->inputs[1]) + std::to_string(size[2]));
       }
     EXPECT_EQ(windows.size(), c.pieces) << i++ << " " << result;
-    EXPECT_EQ(count(result, "Concat"), count(result, "Concat(")) << result;
+    EXPECT_EQ(occurrences(result, "Concat"), occurrences(result, "Concat(")) << result;
   }
 }
 
@@ -256,9 +252,9 @@ TEST(SlicesAndJoins, ThreeProductsWithOneChannelBecomeOne) {
   for (char const* const tile_height : {"8", "1", "abc"})
     EXPECT_EQ(result(QUInt16, 1, 1, tile_height),
               "ForceFormat_Flat(Mul_flat(Concat(3, {0}, {0}, {0}), Tile_depth_thrice(x)))");
-  EXPECT_EQ(count(result(QUint8, 1, 1), "Mul("), 3u);
-  EXPECT_EQ(count(result(QUInt16, 2, 1), "Mul("), 3u);
-  EXPECT_EQ(count(result(QUInt16, 1, 2), "Mul("), 3u);
+  EXPECT_EQ(occurrences(result(QUint8, 1, 1), "Mul("), 3u);
+  EXPECT_EQ(occurrences(result(QUInt16, 2, 1), "Mul("), 3u);
+  EXPECT_EQ(occurrences(result(QUInt16, 1, 2), "Mul("), 3u);
 }
 
 TEST(SlicesAndJoins, JoinsThatMakeNoSenseAreLeftAlone) {
@@ -282,8 +278,8 @@ TEST(SlicesAndJoins, JoinsThatMakeNoSenseAreLeftAlone) {
   };
   for (auto const& [op, message] : cases) {
     std::string const said = test::printed_by(
-        [&, op = op] { EXPECT_EQ(count(rewritten(op, image(4, 8, 32, Float32)), "x, x)"), 1u); });
-    EXPECT_TRUE(said.ends_with(message) && count(said, "\n") == count(message, "\n")) << said;
+        [&, op = op] { EXPECT_EQ(occurrences(rewritten(op, image(4, 8, 32, Float32)), "x, x)"), 1u); });
+    EXPECT_TRUE(said.ends_with(message) && occurrences(said, "\n") == occurrences(message, "\n")) << said;
   }
 }
 

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include "include/graph.h"
+#include "tests/support/silence.h"
 
 namespace {
 
@@ -183,14 +184,17 @@ TEST(ApiPlayback, TakesConstantsOfAnySizeFromAFile) {
 }
 
 TEST(ApiPlayback, SurvivesAnyDamage) {
-  testing::internal::CaptureStdout();
-  for (size_t i = 0; i < network.size(); ++i) {
-    for (int bit = i % 3; bit < 16; bit += 3) {
-      Units damaged = network;
-      damaged[i] ^= 1 << bit;
-      play(damaged);
+  size_t whole = 0;  // of the streams that are cut off
+  {
+    test::Silence const quiet;
+    for (size_t i = 0; i < network.size(); ++i) {
+      for (int bit = i % 3; bit < 16; bit += 3) {
+        Units damaged = network;
+        damaged[i] ^= 1 << bit;
+        play(damaged);
+      }
+      whole += play(Units(network.begin(), network.begin() + i)) == 0;
     }
-    EXPECT_NE(play(Units(network.begin(), network.begin() + i)), 0);
   }
-  testing::internal::GetCapturedStdout();
+  EXPECT_EQ(whole, 0u);
 }

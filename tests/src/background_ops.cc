@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <cstring>
 #include <optional>
 #include <thread>
 
@@ -10,6 +9,7 @@
 #include "tests/support/silence.h"
 #include "tests/support/toy_ops.h"
 #include "tests/support/vector_threads.h"
+#include "tests/support/words.h"
 
 using cls::PlainFloat;
 
@@ -34,19 +34,19 @@ int dma_copy_impl(PlainFloat& out, PlainFloat const& in, Graph& g) {
 
 namespace {
 
+void background_rows() {
+  op<slow_impl>("TestSlow", DEFAULT, uses_zel);
+  op<dma_copy_impl>("TestDmaCopy", DEFAULT, uses_dma);
+  op<answer_impl<0>>("TestAnswer", DEFAULT);
+  op<answer_impl<uses_dma>>("TestAnswerDma", DEFAULT, uses_dma);
+  op<answer_impl<uses_zel>>("TestAnswerZel", DEFAULT, uses_zel);
+}
+
 class BackgroundOps : public testing::Test, public test::Network {
  protected:
   BackgroundOps() {
     toy_ops();
-    static bool const once = [] {
-      op<slow_impl>("TestSlow", DEFAULT, uses_zel);
-      op<dma_copy_impl>("TestDmaCopy", DEFAULT, uses_dma);
-      op<answer_impl<0>>("TestAnswer", DEFAULT);
-      op<answer_impl<uses_dma>>("TestAnswerDma", DEFAULT, uses_dma);
-      op<answer_impl<uses_zel>>("TestAnswerZel", DEFAULT, uses_zel);
-      return true;
-    }();
-    (void)once;
+    test::register_once<background_rows>();
   }
   std::vector<std::string> ops() const {
     std::vector<std::string> names;
@@ -154,7 +154,7 @@ TEST_F(BackgroundOpsThreaded, AreDoneAfterTheRunEvenIfNoOpWaits) {
 
 namespace {
 
-using Words = std::vector<uint32_t>;
+using test::Words;
 
 // Its tensors are numbered so: two constants, then of each op that starts early the output and the bundle.
 class StoredBackgroundOpsThreaded : public BackgroundOps {
@@ -164,9 +164,7 @@ class StoredBackgroundOpsThreaded : public BackgroundOps {
     node("ToySum", {node("TestDmaCopy", {a}), node("TestAnswerDma", {a, zero}),
                     node("TestAnswerZel", {a, zero}), node("TestAnswerZel", {zero, zero})});
     ASSERT_EQ(finish(true), 0);
-    std::vector<std::byte> const all = graph.stored();
-    words.resize(all.size() / 4);
-    std::memcpy(words.data(), all.data(), all.size());
+    words = test::stored_words(graph);
   }
 
   size_t first_op() const { return std::ranges::find(words, 0x1303EE71) - words.begin(); }

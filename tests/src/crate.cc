@@ -70,7 +70,10 @@ TEST_F(CrateTest, LeavesNothingBehindWhereAConstructorThrows) {
   EXPECT_EQ(crate.chunks()[0].size(), used);
 
   struct Outer {  // whose parts stay, since they were whole
-    explicit Outer(Crate& c) { c.emplace<Tracked>(2), throw 0; }
+    explicit Outer(Crate& c) {
+      c.emplace<Tracked>(2);
+      throw 0;
+    }
     ~Outer() { ADD_FAILURE(); }
   };
   EXPECT_THROW(crate.emplace<Outer>(crate), int);

@@ -10,13 +10,16 @@ int null_triple(PlainFloat&, PlainFloat&, PlainFloat&, PlainFloat const&) { retu
 
 namespace {
 
+void null_ops() {
+  op<null_pair>("NullPair", FREE, null_exec);
+  op<null_triple>("NullTriple", FREE, null_exec);
+}
+
 class DummyOps : public test::Ops, public testing::Test {
  protected:
   DummyOps() {
     toy_ops();
-    if (graph.is_opname_registered("k::NullPair")) return;
-    op<null_pair>("NullPair", FREE, null_exec);
-    op<null_triple>("NullTriple", FREE, null_exec);
+    test::register_once<null_ops>();
   }
   Op* add(std::string const& name, std::vector<Tensor const*> in, size_t outputs = 1) {
     OpPtr made = make_op(name, std::move(in), std::vector<OutputDef>(outputs, image));

@@ -5,21 +5,15 @@
 
 #include "include/fa_alloc.h"
 #include "include/graph.h"
+#include "tests/support/silence.h"
+#include "tests/support/words.h"
 
 namespace {
 
-using Words = std::vector<uint32_t>;
-constexpr uint32_t tcm_bytes = 65536;
+using test::Words;
+using test::written;
 
-template <class F> Words written(F write) {
-  Words words(1 << 20);
-  pelk::Serializer s(words.data(), words.size() * 4);
-  write(s);
-  EXPECT_EQ(s.error_text, nullptr);
-  EXPECT_FALSE(s.overflowed());
-  words.resize(s.total_bytes() / 4);
-  return words;
-}
+constexpr uint32_t tcm_bytes = 65536;
 
 class PlanRecord : public testing::Test {
  protected:
@@ -174,9 +168,7 @@ TEST_F(PlanRecord, RefusesBadPlans) {
   for (auto const& [word, value, message] : cases) {
     Words bad = good;
     bad[word] = value;
-    testing::internal::CaptureStdout();
-    EXPECT_EQ(read_plan(bad), "failed to deserialize pools");
-    EXPECT_EQ(testing::internal::GetCapturedStdout(),
+    EXPECT_EQ(test::printed_by([&] { EXPECT_EQ(read_plan(bad), "failed to deserialize pools"); }),
               "tarsine/src/fa_alloc:" + message + "\ntarsine/src/fa_alloc:489:failed to deserialize pools\n");
   }
   // Many pools that are never filled.

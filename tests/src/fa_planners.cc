@@ -5,6 +5,7 @@
 #include <random>
 
 #include "tests/support/block_graph.h"
+#include "tests/support/silence.h"
 
 namespace {
 
@@ -182,10 +183,11 @@ TEST(Planners, SayWhenThereIsNoRoom) {
   Network n;
   n.add_blocks({{0, 2, 4096}, {1, 3, 2048}});
   n.set_tcm_size(4096);
-  testing::internal::CaptureStdout();
-  for (Planner const& planner : {test::simple, test::reserving, test::bestfit})
-    EXPECT_EQ(planner.plan(n.allocator, n.run_list), 14);
-  EXPECT_EQ(testing::internal::GetCapturedStdout(),
+  std::string const said = test::printed_by([&] {
+    for (Planner const& planner : {test::simple, test::reserving, test::bestfit})
+      EXPECT_EQ(planner.plan(n.allocator, n.run_list), 14);
+  });
+  EXPECT_EQ(said,
             "tarsine/src/fa_alloc:1836:Failure to allocate within the VTCM size of 0x1000 bytes!\n"
             "tarsine/src/fa_alloc:2133:Failure to allocate within the VTCM size of 0x1000 bytes!\n"
             "Cannot allocate size: 2048, index 1 of 2\n"

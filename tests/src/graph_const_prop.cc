@@ -2,6 +2,7 @@
 
 #include "include/op_unit.h"
 #include "tests/support/definitions.h"
+#include "tests/support/toy_ops.h"
 #include "tests/support/vector_threads.h"
 
 using cls::Int32;
@@ -49,7 +50,7 @@ class Folding : public test::Definitions {
   using Values = std::vector<std::vector<int32_t>>;
 
   Folding() {
-    if (!graph.is_opname_registered("k::FoldNext")) folding_ops();
+    test::register_once<folding_ops>();
     constant(1, {10, 20});
   }
   // Of each input of a node; none where that is no constant.

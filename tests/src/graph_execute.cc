@@ -3,11 +3,13 @@
 #include "include/c_interface.h"
 #include "include/fa_alloc.h"
 #include "tests/support/scripted_graph.h"
+#include "tests/support/yields.h"
 
 using test::ends_with;
 using test::mentions;
 using test::on_step;
 using test::printed_by;
+using test::yields_of;
 
 namespace {
 
@@ -20,18 +22,16 @@ class Execution : public test::ScriptedGraph {
   std::string printed_by_run() {
     return printed_by([&] { g.run(start); });
   }
-  uint32_t yields() {
-    ProfileStat::op_record op;
-    ProfileStat::yield_record yield;
-    ProfileStat stat{};
-    stat.ops = &op;
-    stat.yields = &yield;
-    stat.yield_capacity = 1;
-    EXPECT_EQ(g->get_profiles(&stat, 0, false), 0);
-    return stat.n_yields;
-  }
   // What a chain of n steps makes of `start`; step i sees the number i.
   static Numbers after(int32_t n) { return {{n, 10 + n, 20 + n, 30 + n}}; }
+  // Runs a graph that other threads use too, or that is only known by its handle.
+  static void expect_steps(TarsineNNGraph& graph, int32_t first, int32_t steps) {
+    std::vector<int32_t> x = after(first)[0], y(4);
+    tarsine_nn_tensordef const in = {1, 1, 1, 4, x.data(), 16, 16, 0};
+    tarsine_nn_tensordef out = {1, 1, 1, 4, y.data(), 16, 0, 0};
+    EXPECT_EQ(graph.execute({&in, 1}, {&out, 1}), 0);
+    EXPECT_EQ(y, after(first + steps)[0]);
+  }
   Numbers const start = after(0);
 };
 using ExecutionThreaded = Execution;
@@ -142,7 +142,7 @@ TEST_F(Execution, KeepsAllWhileNobodyWaits) {
   prepare({"Step", "Step"});
   on_step = [](int32_t) { return 101; };
   EXPECT_EQ(g.run(start), after(2));
-  EXPECT_EQ(yields(), 0u);
+  EXPECT_EQ(yields_of(*g), 0u);
 }
 
 // Whoever gets the fast memory overwrites it.
@@ -157,7 +157,7 @@ TEST_F(ExecutionThreaded, GoesOnAfterAYieldAtAnyStep) {
                         },
                         &steps[i]};
     EXPECT_EQ(g.run(start), after(3)) << i;
-    EXPECT_EQ(yields(), i);
+    EXPECT_EQ(yields_of(*g), i);
   }
 }
 
@@ -169,7 +169,7 @@ TEST_F(ExecutionThreaded, AFailureComesBeforeAYield) {
   };
   g.run(start);
   EXPECT_EQ(g.status, 7);
-  EXPECT_EQ(yields(), 0u);
+  EXPECT_EQ(yields_of(*g), 0u);
 }
 
 TEST_F(ExecutionThreaded, EndsWhereAYieldGetsNothingBack) {
@@ -209,18 +209,11 @@ TEST_F(ExecutionThreaded, OthersGetTheTurnButNotTheGraph) {
       for (int i = 0; i < rounds; ++i) work();
     });
   };
-  auto const run_from = [&](int32_t first) {
-    std::vector<int32_t> x = after(first)[0], y(4);
-    tarsine_nn_tensordef const in = {1, 1, 1, 4, x.data(), 16, 16, 0};
-    tarsine_nn_tensordef out = {1, 1, 1, 4, y.data(), 16, 0, 0};
-    EXPECT_EQ(g->execute({&in, 1}, {&out, 1}), 0);
-    EXPECT_EQ(y, after(first + steps)[0]);
-  };
-  std::jthread const threads[] = {repeat([&] { run_from(0); }), repeat([&] { run_from(100); }), repeat([&] {
-                                    EXPECT_EQ(other.run(start), (Numbers{{0, -10, -20, -30}}));
-                                  }),
+  auto const run_other = [&] { EXPECT_EQ(other.run(start), (Numbers{{0, -10, -20, -30}})); };
+  std::jthread const threads[] = {repeat([&] { expect_steps(*g, 0, steps); }),
+                                  repeat([&] { expect_steps(*g, 100, steps); }), repeat(run_other),
                                   repeat([&] { g->stored(); }),  // unbinds the buffers
-                                  repeat([&] { EXPECT_EQ(yields() % steps, 0u) << "of half a run"; })};
+                                  repeat([&] { EXPECT_EQ(yields_of(*g) % steps, 0u) << "of half a run"; })};
 }
 
 TEST_F(ExecutionThreaded, AHandleIsDestroyedAfterItsRun) {
@@ -237,11 +230,7 @@ TEST_F(ExecutionThreaded, AHandleIsDestroyedAfterItsRun) {
     platform::request_release();
     return 0;
   };
-  std::vector<int32_t> x = start[0], y(4);
-  tarsine_nn_tensordef const in = {1, 1, 1, 4, x.data(), 16, 16, 0};
-  tarsine_nn_tensordef out = {1, 1, 1, 4, y.data(), 16, 0, 0};
-  EXPECT_EQ(handle->execute({&in, 1}, {&out, 1}), 0);
-  EXPECT_EQ(y, after(20)[0]);
+  expect_steps(*handle, 0, 20);
   destroyer.join();
   EXPECT_FALSE(graph_registry_find(id));
 }

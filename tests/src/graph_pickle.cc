@@ -1,29 +1,18 @@
 #include "include/c_interface.h"
 #include "include/fa_alloc.h"
 #include "tests/support/scripted_graph.h"
+#include "tests/support/words.h"
 
 using test::ends_with;
 using test::printed_by;
 using test::SmallGraph;
+using test::stored_words;
+using test::Words;
 
 namespace {
 
-using Words = std::vector<uint32_t>;
-
-Words words_of(Graph& g) {
-  std::vector<std::byte> const bytes = g.stored();
-  Words words(bytes.size() / 4);
-  std::memcpy(words.data(), bytes.data(), bytes.size());
-  return words;
-}
 Words definitions_of(Graph& g) {
-  pelk::NullSerializer measure;
-  g.serialize_opdefs(measure);
-  Words words(measure.total_bytes() / 4);
-  pelk::Serializer s(words.data(), measure.total_bytes());
-  g.serialize_opdefs(s);
-  EXPECT_EQ(s.error_text, nullptr);
-  return words;
+  return test::written([&](pelk::Serializer& s) { g.serialize_opdefs(s); });
 }
 uint32_t read(Words const& words, bool prepared = true) {
   return graph_registry_deserialize(words.data(), 4 * words.size(), prepared);
@@ -66,7 +55,7 @@ TEST_F(Pickles, AnEmptyGraphWordByWord) {
   SmallGraph const graph(read(empty));
   ASSERT_EQ(graph->state(), Graph::prepared);
   EXPECT_EQ(graph->executable.size(), 3u);
-  EXPECT_EQ(words_of(*graph), empty);
+  EXPECT_EQ(stored_words(*graph), empty);
   EXPECT_EQ(printed_by([&] { EXPECT_EQ(graph->execute({}, {}), 21); }),
             "tarsine/src/graph:3446:No ops to execute?\n");
 }
@@ -75,22 +64,22 @@ TEST_F(Pickles, OneThatIsReadRunsAndWritesTheSameAgain) {
   build(6000);
   g->options.vtcm_mb = 2;
   ASSERT_EQ(g->prepare(), 0);
-  Words const words = words_of(*g);
+  Words const words = stored_words(*g);
   EXPECT_EQ(g.run(inputs), outputs);
-  EXPECT_EQ(words_of(*g), words) << "a run changes nothing";
+  EXPECT_EQ(stored_words(*g), words) << "a run changes nothing";
 
   SmallGraph copy(read(words));
   ASSERT_EQ(copy->get_status(), 0);
   EXPECT_GT(copy->run_list.size(), g->run_list.size() + 1) << "it fetches each piece of its memory ahead";
-  EXPECT_EQ(words_of(*copy), words);
+  EXPECT_EQ(stored_words(*copy), words);
   EXPECT_EQ(copy.run(inputs), outputs);
-  EXPECT_EQ(words_of(*copy), words);
+  EXPECT_EQ(stored_words(*copy), words);
 }
 
 TEST_F(Pickles, OpsAreCountedAndNumbered) {
   build();
   ASSERT_EQ(g->prepare(), 0);
-  Words words = words_of(*g);
+  Words words = stored_words(*g);
   auto const marker = [&](uint32_t k) { return std::ranges::find(words, k ^ 0x1303EE71); };
   uint32_t const all = g->op_map.size();
   ASSERT_NE(marker(all - 1), words.end());
@@ -162,7 +151,7 @@ TEST_F(Pickles, DefinitionsThatAreReadPrepareToTheSameGraph) {
   ASSERT_EQ(g->prepare(), 0);
   ASSERT_EQ(copy->prepare(), 0);
   EXPECT_EQ(copy.run(inputs), outputs);
-  EXPECT_EQ(words_of(*copy), words_of(*g));
+  EXPECT_EQ(stored_words(*copy), stored_words(*g));
 }
 
 TEST_F(Pickles, NewIdsLieAboveAllThatWereRead) {

@@ -1,8 +1,9 @@
 #include "include/fa_alloc.h"
 #include "src/seq/sequence_totals.h"
-#include "tests/support/block_op.h"
+#include "tests/support/bare_op.h"
 #include "tests/support/scripted_graph.h"
 
+using test::BareOp;
 using test::ends_with;
 using test::mentions;
 using test::on_step;
@@ -40,11 +41,12 @@ class AwkwardOp : public pelk::TypicalOp<test::step_impl<0>> {
   void* const large_ = graph().allocator->new_block(16 << 20, 2048, MemoryClass::TCM);
 };
 
+void awkward_ops() { pelk::row<AwkwardOp>("Awkward", DEFAULT, 0); }
+
 class Preparation : public test::ScriptedGraph {
  protected:
   Preparation() {
-    static std::once_flag registered;
-    std::call_once(registered, pelk::row<AwkwardOp>, "Awkward", DEFAULT, 0);
+    test::register_once<awkward_ops>();
     script = {};
     g->options.collect_timing = true;
   }
@@ -273,8 +275,8 @@ TEST_F(Preparation, ComparesTheSequencersOnTrial) {
 
 TEST(SequenceTotals, WaitingCostsWhatWorkInBetweenDoesNot) {
   Graph graph(1);
-  BlockOp spawn(graph, 1, MemoryClass::Plain, for_zel | move_early);
-  BlockOp validate(graph, 2, MemoryClass::Plain, for_zel | move_late), plain(graph, 3, MemoryClass::Plain);
+  BareOp spawn(graph, 1, MemoryClass::Plain, for_zel | move_early);
+  BareOp validate(graph, 2, MemoryClass::Plain, for_zel | move_late), plain(graph, 3, MemoryClass::Plain);
   validate.producers = {&spawn};
   auto const totals = [](std::vector<Op*> const& ops) {
     auto const [stall, span] = estimate_sequence_totals(ops);

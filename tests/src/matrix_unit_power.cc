@@ -4,6 +4,7 @@
 
 #include "include/os_drel.h"
 #include "platform/testing.h"
+#include "tests/support/silence.h"
 
 using std::chrono::milliseconds;
 using std::this_thread::sleep_for;
@@ -11,8 +12,10 @@ using std::this_thread::sleep_for;
 namespace {
 
 struct MatrixUnitPowerThreaded : testing::Test {
-  MatrixUnitPowerThreaded() { platform::take_power_votes(); }
-  ~MatrixUnitPowerThreaded() override { nn_os_init_perf_hysteresis(false); }
+  MatrixUnitPowerThreaded() {
+    nn_os_init_perf_hysteresis(false);  // the setting is that of the last graph, and outlives it
+    platform::take_power_votes();
+  }
 
   void run() {
     EXPECT_EQ(nn_os_kro_power_on(&graph), 0);
@@ -28,9 +31,7 @@ TEST_F(MatrixUnitPowerThreaded, GoesWithEveryRunWithoutHysteresis) {
   run();
   EXPECT_FALSE(platform::matrix_unit_powered());
   platform::fail_once("VEK_power_set", 9);
-  testing::internal::CaptureStdout();
-  EXPECT_EQ(nn_os_kro_power_on(&graph), 9);
-  EXPECT_EQ(testing::internal::GetCapturedStdout(),
+  EXPECT_EQ(test::printed_by([&] { EXPECT_EQ(nn_os_kro_power_on(&graph), 9); }),
             "tarsine/src/os_drel:125:ZTU_PERF: couldn't power kro enable 1 ret=9\n\n");
 }
 
@@ -54,21 +55,20 @@ TEST_F(MatrixUnitPowerThreaded, EndsWithTheLastClient) {
   EXPECT_TRUE(platform::matrix_unit_powered());
   nn_os_deinit_perf_hysteresis();
   EXPECT_FALSE(platform::matrix_unit_powered());
-  testing::internal::CaptureStdout();
-  nn_os_deinit_perf_hysteresis();
-  EXPECT_EQ(testing::internal::GetCapturedStdout(),
+  EXPECT_EQ(test::printed_by([&] { nn_os_deinit_perf_hysteresis(); }),
             "tarsine/src/nn_rsrc_perf:240:ZTU_PERF: number of clients is less than 0 (0)\n");
 }
 
 TEST_F(MatrixUnitPowerThreaded, GoesAtOnceWhereNoThreadCouldDoItLater) {
-  testing::internal::CaptureStdout();
-  platform::fail_once("drel_thread_create", 12);
-  nn_os_init_perf_hysteresis(true);
-  platform::fail_once("drel_malloc", 1);
-  EXPECT_EQ(nn_os_kro_power_on(&graph), 0);
-  platform::fail_once("drel_malloc", 1);
-  nn_os_kro_power_off(&graph);
-  EXPECT_EQ(testing::internal::GetCapturedStdout(),
+  std::string const said = test::printed_by([&] {
+    platform::fail_once("drel_thread_create", 12);
+    nn_os_init_perf_hysteresis(true);
+    platform::fail_once("drel_malloc", 1);
+    EXPECT_EQ(nn_os_kro_power_on(&graph), 0);
+    platform::fail_once("drel_malloc", 1);
+    nn_os_kro_power_off(&graph);
+  });
+  EXPECT_EQ(said,
             "tarsine/src/nn_rsrc_perf:164:ZTU_PERF:Could not create voter thread:: 12\n"
             "tarsine/src/nn_rsrc_perf:147:ZTU_PERF:Could not allocate thread stack\n"
             "tarsine/src/nn_rsrc_perf:147:ZTU_PERF:Could not allocate thread stack\n");

@@ -1,9 +1,12 @@
 #include "include/opdef.h"
 
 #include "tests/support/ops.h"
+#include "tests/support/words.h"
 
 using pelk::OpDef_Const;
 using pelk::OpDef_Shape;
+using test::Words;
+using test::words_of;
 
 namespace {
 
@@ -12,15 +15,7 @@ class OpDefTest : public testing::Test {
   OpDef def(char const* name, std::vector<OpRef> in, OutputDef const* out) {
     return OpDef(graph, {7}, pelk::string_tag_t::map_str(name), std::move(in), out);
   }
-  static std::vector<uint32_t> written(OpDef const& d) {
-    std::vector<uint32_t> words(1000);
-    pelk::Serializer s(words.data(), words.size() * 4);
-    d.serialize(s);
-    EXPECT_EQ(s.error_text, nullptr);
-    words.resize(s.total_bytes() / 4);
-    return words;
-  }
-  template <class D = OpDef> D read(std::vector<uint32_t> const& words) {
+  template <class D = OpDef> D read(Words const& words) {
     pelk::Deserializer d(words.data(), words.size() * 4, &graph);
     return D(graph, d);
   }
@@ -52,24 +47,24 @@ TEST_F(OpDefTest, KnowsItsKindByItsName) {
     if (inputs) in = {{1}, {2}};
     OpDef const d = def(name, in, output ? &image : nullptr);
     EXPECT_EQ(d.flags, flags) << name;
-    EXPECT_EQ(read(written(d)).flags, flags) << name;
+    EXPECT_EQ(read(words_of(d)).flags, flags) << name;
   }
 }
 
 TEST_F(OpDefTest, IsWrittenAndReadBack) {
   OpDef d = def("k::Add", {{1}, {uint64_t(3) << 32 | 2}}, &image);
   d.flags |= opdef_flag_in_const_table | opdef_flag_replaced;
-  std::vector<uint32_t> const words = written(d);
-  EXPECT_EQ(words, (std::vector<uint32_t>{0,      pelk::string_tag_t::map_str("k::Add").hash(),
-                                          7,      0,
-                                          6,      0x413A3A6B,
-                                          0x6464, 2,
-                                          1,      0,
-                                          2,      3,
-                                          4,      1,
-                                          1,      2,
-                                          3,      4,
-                                          5,      0x3F000000}));
+  Words const words = words_of(d);
+  EXPECT_EQ(words, (Words{0,      pelk::string_tag_t::map_str("k::Add").hash(),
+                          7,      0,
+                          6,      0x413A3A6B,
+                          0x6464, 2,
+                          1,      0,
+                          2,      3,
+                          4,      1,
+                          1,      2,
+                          3,      4,
+                          5,      0x3F000000}));
   EXPECT_TRUE(OpDef::compare_eq(read(words), d));
 
   uint8_t const bytes[24] = {1, 2, 3};
@@ -77,25 +72,25 @@ TEST_F(OpDefTest, IsWrittenAndReadBack) {
   OutputDef const scalar = {0, DType::Float32};
   OpDef_Const const table(graph, {8}, image, bytes, 24), one(graph, {9}, scalar, &number, 4);
   OpDef_Shape const shape(graph, {10}, image);
-  EXPECT_TRUE(OpDef::compare_eq(read<OpDef_Const>(written(table)), table));
-  EXPECT_EQ(value(*read<OpDef_Const>(written(one)).get_tensor()), 2.5f);
-  EXPECT_TRUE(OpDef::compare_eq(read<OpDef_Shape>(written(shape)), shape));
+  EXPECT_TRUE(OpDef::compare_eq(read<OpDef_Const>(words_of(table)), table));
+  EXPECT_EQ(value(*read<OpDef_Const>(words_of(one)).get_tensor()), 2.5f);
+  EXPECT_TRUE(OpDef::compare_eq(read<OpDef_Shape>(words_of(shape)), shape));
 }
 
 TEST_F(OpDefTest, IsRefusedWhereItCouldNotBeUsed) {
   OpDef const op = def("k::Add", {{1}, {2}}, &image);
-  std::vector<uint32_t> words = written(op);
+  Words words = words_of(op);
   words[0] = opdef_flag_constbase;  // what flags say is not believed
   EXPECT_FALSE(read(words).has(opdef_flag_constbase));
   words[7] = 0x20000000;  // inputs
   EXPECT_THROW(read(words), std::length_error);
   OutputDef const several = {0, DType::Multi, {}, 2};
-  EXPECT_THROW(read(written(def("$Out", {{1}}, &image))), std::runtime_error);
-  EXPECT_THROW(read(written(def("$Out", {{1}, {2}}, &several))), std::runtime_error);
+  EXPECT_THROW(read(words_of(def("$Out", {{1}}, &image))), std::runtime_error);
+  EXPECT_THROW(read(words_of(def("$Out", {{1}, {2}}, &several))), std::runtime_error);
   for (OpDef const& no_shape :
        {def("k::Add", {}, &image), def("$Shape", {{1}}, &image), def("$Shape", {}, &several)})
-    EXPECT_THROW(read<OpDef_Shape>(written(no_shape)), std::runtime_error);
-  words = written(op);
+    EXPECT_THROW(read<OpDef_Shape>(words_of(no_shape)), std::runtime_error);
+  words = words_of(op);
   words[3] = ~0u;  // an id that would leave the graph none of its own
   EXPECT_THROW(read(words), std::runtime_error);
 
@@ -109,7 +104,7 @@ TEST_F(OpDefTest, IsRefusedWhereItCouldNotBeUsed) {
 
 TEST_F(OpDefTest, KeepsEightExtentsOfAHigherRank) {
   OutputDef const deep = {12, DType::Int32, {1, 2, 3, 4, 5, 6, 7, 8}, 9, 10};
-  EXPECT_TRUE(pelk::compare_eq(read(written(def("k::Add", {}, &deep))).output, deep));
+  EXPECT_TRUE(pelk::compare_eq(read(words_of(def("k::Add", {}, &deep))).output, deep));
 }
 
 // Its record could not tell how the elements lie.

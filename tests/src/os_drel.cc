@@ -7,9 +7,9 @@
 
 #include "platform/compute_resource.h"
 #include "platform/testing.h"
+#include "tests/support/silence.h"
 
-using testing::internal::CaptureStdout;
-using testing::internal::GetCapturedStdout;
+using test::printed_by;
 
 namespace {
 
@@ -20,13 +20,6 @@ template <class F> struct missing {
   F*& pointer;
   F* const function;
 };
-
-// What a call prints.
-template <class F> std::string printed_by(F f) {
-  CaptureStdout();
-  f();
-  return GetCapturedStdout();
-}
 
 }  // namespace
 

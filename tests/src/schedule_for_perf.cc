@@ -3,9 +3,11 @@
 #include <random>
 
 #include "include/graph.h"
-#include "tests/support/block_op.h"
+#include "tests/support/bare_op.h"
 #include "tests/support/ops.h"
 #include "tests/support/toy_ops.h"
+
+using test::BareOp;
 
 namespace {
 
@@ -16,14 +18,9 @@ class PerfSchedule : public testing::Test {
     graph.allocator->set_tcm_pool(nullptr, 8 << 20);
   }
 
-  BlockOp& op(uint64_t flags, std::vector<BlockOp*> producers, uint32_t bytes = 0) {
-    uint64_t const id = graph.op_map.size() + 1;
-    auto made = std::make_unique<BlockOp>(graph, id, MemoryClass::TCM, flags);
-    BlockOp& o = *made;
-    o.producers.assign(producers.begin(), producers.end());
-    for (BlockOp* p : producers) o.reads.insert(o.reads.end(), p->writes.begin(), p->writes.end());
-    if (bytes) o.writes.push_back(graph.allocator->new_block(bytes, 2048, MemoryClass::TCM));
-    graph.op_map[id] = std::move(made);
+  BareOp& op(uint64_t flags, std::vector<BareOp*> producers, uint32_t bytes = 0) {
+    BareOp& o = test::add_bare_op(graph, graph.op_map.size() + 1, producers,
+                                  std::vector(bytes ? 1 : 0, bytes), flags);
     graph.run_list.push_back(&o);
     return o;
   }
@@ -64,7 +61,7 @@ TEST_F(PerfSchedule, MovesAreBounded) {
     graph.run_list.clear();
     graph.op_map.clear();
     graph.options.sched_perf_range_limit = limit;
-    BlockOp* last = &op(pelk::move_early, {});
+    BareOp* last = &op(pelk::move_early, {});
     for (int i = 1; i < 20; ++i) last = &op(pelk::move_early, {last});
     op(pelk::move_early, {});
     Ids const order = schedule();
@@ -84,9 +81,9 @@ TEST_F(PerfSchedule, KeepsWhatDepends) {
   for (int round = 0; round < 100; ++round) {
     graph.run_list.clear();
     graph.op_map.clear();
-    std::vector<BlockOp*> ops;
+    std::vector<BareOp*> ops;
     for (uint32_t n = 2 + random() % 60; ops.size() < n;) {
-      std::vector<BlockOp*> producers;
+      std::vector<BareOp*> producers;
       for (size_t k = random() % 3; k-- && !ops.empty();)
         producers.push_back(ops[ops.size() - 1 - random() % std::min<size_t>(ops.size(), 9)]);
       uint64_t const flags[] = {0, 0, pelk::move_early, pelk::move_late};
@@ -96,8 +93,8 @@ TEST_F(PerfSchedule, KeepsWhatDepends) {
     ASSERT_EQ(order.size(), ops.size());
     std::map<uint64_t, size_t> place;
     for (uint64_t const id : order) place.emplace(id, place.size());
-    for (BlockOp* const later : ops)
-      for (BlockOp* const o : ops) {
+    for (BareOp* const later : ops)
+      for (BareOp* const o : ops) {
         bool const needed = std::count(later->producers.begin(), later->producers.end(), o);
         if (o->id() < later->id() && (needed || graph.allocator->blocks_conflict(o->id(), later->id()))) {
           ASSERT_LT(place[o->id()], place[later->id()]);

@@ -5,24 +5,14 @@
 #include <random>
 
 #include "include/graph.h"
+#include "tests/support/words.h"
 
 using namespace pelk;
 
 namespace {
 
-using Words = std::vector<uint32_t>;
-
-// What `write` puts into a stored graph.
-template <class F> Words written(F write) {
-  NullSerializer count;
-  write(count);
-  Words words((count.total_bytes() + 3) / 4);
-  Serializer s(words.data(), words.size() * 4);
-  write(s);
-  EXPECT_FALSE(s.overflowed());
-  EXPECT_EQ(s.total_bytes(), count.total_bytes());
-  return words;
-}
+using test::Words;
+using test::written;
 
 // Addresses of tensors that are never looked into.
 Tensor const* tensor(size_t i) { return reinterpret_cast<Tensor const*>(64 * (i + 1)); }
@@ -86,7 +76,6 @@ TEST(Serializer, WritesReferences) {
     s.write_ref1(a);
     s.add_written(b);
     s.finish_refs();
-    EXPECT_EQ(s.error_text, nullptr);
   });
   EXPECT_EQ(words, (Words{0x80000000, 0x80000001,              // a, twice
                           0x40000001, 0x00014000, 0x80000000,  // is resolved; b takes a number that is free
@@ -112,7 +101,8 @@ TEST(Serializer, PacksTheNumbersOfReferences) {
         s.write_ref1(tensor(std::ranges::count(c.numbers, i) ? 0 : i + 1));
       s.add_written(tensor(0));
       s.finish_refs();
-      EXPECT_STREQ(s.error_text, "reference to a tensor that is not stored");  // all others
+      EXPECT_STREQ(std::exchange(s.error_text, nullptr),
+                   "reference to a tensor that is not stored");  // all others
     });
     Words expected = {0x40000001};
     expected.insert(expected.end(), c.packed.begin(), c.packed.end());
@@ -142,7 +132,6 @@ struct Story {
   void write(Serializer& s) const {
     for (auto const& [t, written] : events) written ? s.add_written(tensor(t)) : s.write_ref1(tensor(t));
     s.finish_refs();
-    EXPECT_EQ(s.error_text, nullptr);
   }
   void read(Deserializer& d, std::vector<Tensor const*>& slots) const {
     auto slot = slots.begin();

@@ -3,19 +3,14 @@
 #include <gtest/gtest.h>
 
 #include "include/graph.h"
+#include "tests/support/words.h"
 
 using pelk::Deserializer;
 using pelk::Serializer;
 
 namespace {
 
-std::vector<uint32_t> stored(Shape<4> const& s) {
-  std::vector<uint32_t> words(20);
-  Serializer out(words.data(), words.size() * 4);
-  s.serialize(out);
-  words.resize(out.total_bytes() / 4);
-  return words;
-}
+using test::words_of;
 
 Shape<4> shape(std::array<uint32_t, 4> dims, std::array<uint32_t, 4> max_dims,
                std::array<uint8_t, 4> pad = {}, uint16_t flags = 0) {
@@ -51,7 +46,7 @@ TEST(Shape, IsStoredInFewWords) {
   for (auto const& c : cases) {
     std::vector<uint32_t> expected = {1};
     expected.insert(expected.end(), c.words.begin(), c.words.end());
-    std::vector<uint32_t> words = stored(c.shape);
+    std::vector<uint32_t> words = words_of(c.shape);
     EXPECT_EQ(words, expected);
 
     Graph g(1);
@@ -69,7 +64,7 @@ TEST(Shape, RefusesWhatNoStorageHolds) {
                           shape({1, 1 << 11, 1 << 11, 1 << 10}, {1, 1 << 11, 1 << 11, 1 << 10}),
                           shape({0, 1, 1, 1}, {1, 1u << 31, 2, 1})}) {
     Graph g(1);
-    std::vector<uint32_t> const words = stored(bad);
+    std::vector<uint32_t> const words = words_of(bad);
     Deserializer d(words.data(), words.size() * 4, &g);
     EXPECT_THROW(Shape<4>::deserialize(d), std::runtime_error);
   }

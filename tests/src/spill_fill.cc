@@ -7,8 +7,10 @@
 #include "src/spill_fill_ops.h"
 #include "tests/support/block_graph.h"
 #include "tests/support/client.h"
+#include "tests/support/silence.h"
 #include "tests/support/tensors.h"
 #include "tests/support/toy_ops.h"
+#include "tests/support/words.h"
 
 using cls::PlainFloat, cls::PlainFloat_TCM;
 
@@ -144,11 +146,12 @@ TEST(SpillFill, SaysWhatDoesNotFit) {
   test::BlockGraph g;
   g.add_op({g.add_op().write(MemoryClass::TCM, 100)}).write(MemoryClass::TCM, 2048);
   g.set_tcm_size(2048);
-  testing::internal::CaptureStdout();
-  EXPECT_EQ(g.graph.check_op_tcm_size(), 13);
-  EXPECT_EQ(g.graph.insert_spill_fill(), 14);
+  std::string const said = test::printed_by([&] {
+    EXPECT_EQ(g.graph.check_op_tcm_size(), 13);
+    EXPECT_EQ(g.graph.insert_spill_fill(), 14);
+  });
   EXPECT_EQ(
-      testing::internal::GetCapturedStdout(),
+      said,
       "tarsine/src/graph_spillfill:799:A single op:  (0x2) requires 0x1000 bytes of TCM, which is greater "
       "than the TCM size of 0x800!\n"
       "tarsine/src/graph_spillfill:1042:Unable to reduce VTCM usage below 0x800 by spilling! "
@@ -226,7 +229,7 @@ TEST(SpillFill, NetworkComputesTheSame) {
 
 // ---- Control records
 
-using Words = std::vector<uint32_t>;
+using test::Words;
 
 TEST(ControlRecord, Words) {
   pelk::MovedBlocks const tensors[] = {{2048, {}}, {2048, {0, 1, 2, 5}}, {300, {0}}};
@@ -290,23 +293,24 @@ TEST(ControlRecord, IsReadWithCare) {
   for (auto const& [word, value, message] : cases) {
     Words bad = good;
     bad[word] = value;
-    testing::internal::CaptureStdout();
-    EXPECT_EQ(run(bad), 255);
-    EXPECT_NE(testing::internal::GetCapturedStdout().find(message), std::string::npos)
+    EXPECT_PRED2(test::mentions, test::printed_by([&] { EXPECT_EQ(run(bad), 255); }), message)
         << word << " " << value;
   }
 
   std::mt19937 random(1);
-  testing::internal::CaptureStdout();
-  int accepted = 0;
-  for (int i = 0; i < 30000; ++i) {
-    Words bad = good;
-    for (int n = 1 + random() % 3; n--;) bad[random() % bad.size()] = random() >> random() % 32;
-    GraphStatus const status = run(bad);
-    ASSERT_TRUE(status == 0 || status == 255);
-    accepted += status == 0;
+  int accepted = 0, refused = 0;
+  constexpr int tries = 30000;
+  {
+    test::Silence const quiet;
+    for (int i = 0; i < tries; ++i) {
+      Words bad = good;
+      for (int n = 1 + random() % 3; n--;) bad[random() % bad.size()] = random() >> random() % 32;
+      GraphStatus const status = run(bad);
+      accepted += status == 0;
+      refused += status == 255;
+    }
   }
-  testing::internal::GetCapturedStdout();
+  EXPECT_EQ(accepted + refused, tries);
   EXPECT_GT(accepted, 100);
   EXPECT_EQ(run(good), 0);
   from[0]->blocktab_ptr()[1] = to[0]->blocktab_ptr()[1] = pelk::absent_block;

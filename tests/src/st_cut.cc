@@ -6,13 +6,15 @@
 
 #include "include/graph.h"
 #include "tests/src/st_cut_plain.h"
-#include "tests/support/block_op.h"
+#include "tests/support/bare_op.h"
+#include "tests/support/silence.h"
 
 namespace {
 
 using st_cut::Network;
 using st_cut::Nodes;
 using st_cut::Ops;
+using test::BareOp;
 using Ids = std::vector<uint64_t>;
 
 // Ops that write blocks of the fast memory and read those of others.
@@ -21,16 +23,10 @@ class Schedules : public testing::Test {
   Schedules() { graph.vtcm.size = 1 << 20; }
 
   // Ids grow from op to op. Those with the same origin are siblings.
-  BlockOp& op(std::vector<BlockOp*> producers, std::vector<uint32_t> sizes = {2048}, uint32_t origin = 0,
-              uint64_t flags = 0) {
+  BareOp& op(std::vector<BareOp*> producers, std::vector<uint32_t> sizes = {2048}, uint32_t origin = 0,
+             uint64_t flags = 0) {
     uint64_t const number = graph.op_map.size() + 1, id = number << 32 | (origin ? origin : number);
-    auto made = std::make_unique<BlockOp>(graph, id, MemoryClass::TCM, flags);
-    BlockOp& o = *made;
-    o.producers.assign(producers.begin(), producers.end());
-    for (BlockOp* p : producers) o.reads.insert(o.reads.end(), p->writes.begin(), p->writes.end());
-    for (uint32_t const size : sizes) o.writes.push_back(graph.allocator->new_block(size, 2048, o.memory));
-    graph.op_map[id] = std::move(made);
-    return o;
+    return test::add_bare_op(graph, id, producers, sizes, flags);
   }
   // Without the fast schedule. The ops by their numbers, counted from 1.
   Ids schedule(GraphStatus expected = 0) {
@@ -99,7 +95,10 @@ TEST_F(Schedules, MemoryBetweenOps) {
 // Siblings on one level form a group, in which those that read the same are neighbours.
 TEST_F(Schedules, Siblings) {
   auto &a = op({}, {2048}, 7), &b = op({}, {2048}, 7), &c = op({}, {2048}, 7), &d = op({}, {2048}, 7);
-  op({&b, &c}, {2048}, 7), op({&c, &d}, {2048}, 7), op({&a, &b}, {2048}, 7), op({&d}, {2048}, 7);
+  op({&b, &c}, {2048}, 7);
+  op({&c, &d}, {2048}, 7);
+  op({&a, &b}, {2048}, 7);
+  op({&d}, {2048}, 7);
   op({}, {2048}, 8);
   std::vector<Nodes> groups = Network(graph, Ops(graph.op_map)).siblings;
   std::sort(groups.begin(), groups.end());
@@ -110,16 +109,16 @@ TEST_F(Schedules, Siblings) {
 
 TEST_F(Schedules, TransfersWaitForTheirReader) {
   constexpr uint64_t start = pelk::for_dma | pelk::move_early, wait = pelk::for_dma | pelk::move_late;
-  auto const transfer = [&](std::vector<BlockOp*> from) -> BlockOp& {
+  auto const transfer = [&](std::vector<BareOp*> from) -> BareOp& {
     return op({&op(from, {2048}, 0, start)}, {2048}, 0, wait);
   };
-  BlockOp &first = transfer({}), &second = transfer({});           // 0 1, 2 3
-  BlockOp &unread = transfer({}), &chained = transfer({});         // 4 5, 6 7
-  BlockOp &observed = transfer({}), &next = transfer({&chained});  // 8 9, 10 11
-  BlockOp& lone = op({}, {2048}, 0, pelk::for_dma);                // 12
-  op({const_cast<BlockOp*>(observed.producers[0])});               // 13, which reads what is not complete
-  op({&second, &first, &lone});                                    // 14
-  op({&first, &observed, &next, &chained});                        // 15
+  BareOp &first = transfer({}), &second = transfer({});           // 0 1, 2 3
+  BareOp &unread = transfer({}), &chained = transfer({});         // 4 5, 6 7
+  BareOp &observed = transfer({}), &next = transfer({&chained});  // 8 9, 10 11
+  BareOp& lone = op({}, {2048}, 0, pelk::for_dma);                // 12
+  op({const_cast<BareOp*>(observed.producers[0])});               // 13, which reads what is not complete
+  op({&second, &first, &lone});                                   // 14
+  op({&first, &observed, &next, &chained});                       // 15
   (void)unread;
   Nodes order(16);
   std::iota(order.begin(), order.end(), 0);
@@ -135,18 +134,18 @@ void Schedules::random_graph(std::mt19937& random) {
   graph.op_map.clear();
   graph.allocator->blocks().resize(1);
   uint32_t const layers = 2 + random() % 12, width = 1 + random() % 14;
-  std::vector<std::vector<BlockOp*>> made(layers);
+  std::vector<std::vector<BareOp*>> made(layers);
   for (uint32_t l = 0; l < layers; ++l) {
     uint32_t const reach = 1 + random() % 3, size = 2048 * (1 + random() % 8);
     bool const in_place = random() % 3 == 0;
     for (uint32_t i = 0, n = random() % 4 ? width : 1; i < n; ++i) {
-      std::vector<BlockOp*> from;
+      std::vector<BareOp*> from;
       for (uint32_t k = 0; l && k < reach; ++k) {
         auto const& layer = made[random() % 6 ? l - 1 : random() % l];
         from.push_back(layer[std::min<size_t>(i * layer.size() / n + k, layer.size() - 1)]);
       }
       std::vector<uint32_t> sizes(random() % 3, size);
-      BlockOp& o = op(from, sizes, random() % 8 ? l + 1 : l / 2 + 1);
+      BareOp& o = op(from, sizes, random() % 8 ? l + 1 : l / 2 + 1);
       if (in_place && !o.reads.empty() && random() % 2) o.writes = o.reads;
       made[l].push_back(&o);
     }
@@ -197,10 +196,8 @@ TEST_F(Schedules, Options) {
   for (auto const& [options, searches] : cases) {
     graph.options = defaults;
     for (auto const& [name, value] : options) ASSERT_EQ(graph.options.set_option(name, value), 0);
-    testing::internal::CaptureStdout();
-    schedule();
-    std::string const said = testing::internal::GetCapturedStdout();
-    EXPECT_NE(said.find("SCHED_ITERS: " + std::string(searches) + "\n"), said.npos) << said;
+    EXPECT_PRED2(test::mentions, test::printed_by([&] { schedule(); }),
+                 "SCHED_ITERS: " + std::string(searches) + "\n");
   }
 }
 
@@ -216,7 +213,7 @@ TEST_F(Schedules, OptionsThatAreNoLists) {
 TEST_F(Schedules, LongGraph) {
   graph.options.sched_timeout = 0;
   graph.vtcm.size = 2048;
-  BlockOp* last = &op({});
+  BareOp* last = &op({});
   while (graph.op_map.size() < 66000) last = &op({last});
   Ids const order = schedule();
   EXPECT_EQ(order.size(), 66000);
@@ -234,11 +231,8 @@ TEST_F(Schedules, BadSchedule) {
   auto& a = op({&(op({&op({})}))}, {});
   a.writes = second.writes;
   op({&second, &a});
-  testing::internal::CaptureStdout();
-  EXPECT_EQ(schedule(), (Ids{3, 4, 5, 1, 2, 6}));
-  EXPECT_EQ(testing::internal::GetCapturedStdout().find(
-                "tarsine/src/st_cut:1122:WARN: Bad Schedule Detected (seed=1)\n"),
-            0);
+  std::string const said = test::printed_by([&] { EXPECT_EQ(schedule(), (Ids{3, 4, 5, 1, 2, 6})); });
+  EXPECT_TRUE(said.starts_with("tarsine/src/st_cut:1122:WARN: Bad Schedule Detected (seed=1)\n")) << said;
   graph.options.sched_abort_on_mistake = true;
   EXPECT_EQ(schedule(12), Ids());
 }

@@ -41,7 +41,10 @@ class PlainSearch {
       for (Edge const& e : edges_) {
         uint32_t const from = level[backward ? e.to : e.from];
         uint32_t& to = level[backward ? e.from : e.to];
-        if (in(region, e.from) && in(region, e.to) && to <= from) to = from + 1, changed = true;
+        if (in(region, e.from) && in(region, e.to) && to <= from) {
+          to = from + 1;
+          changed = true;
+        }
       }
     return level;
   }
@@ -96,10 +99,15 @@ inline Nodes PlainSearch::presort() const {
     if (!network_.is_terminal(x) && state[x] != 2) order.push_back(x);
     state[x] = 2;
     for (Edge const& e : edges_)
-      if (uint32_t const y = e.from == x ? e.to : e.from; (e.from == x || e.to == x) && !state[y])
-        frontier.push_back(y), state[y] = 1;
+      if (uint32_t const y = e.from == x ? e.to : e.from; (e.from == x || e.to == x) && !state[y]) {
+        frontier.push_back(y);
+        state[y] = 1;
+      }
   };
-  auto const take = [&](int i) { frontier[i] = frontier.back(), frontier.pop_back(); };
+  auto const take = [&](int i) {
+    frontier[i] = frontier.back();
+    frontier.pop_back();
+  };
   while (!frontier.empty()) {
     std::vector<int> leaving;
     int best = -1;
@@ -181,7 +189,10 @@ inline uint32_t PlainSearch::most_live() const {
   for (uint32_t r = 1; r < regions_.size(); ++r) {
     int64_t cost = 0;
     for (int64_t const live : regions_[r].sums) cost += live > limit ? 4 * live : live;
-    if (regions_[r].next && (!best || cost > most)) best = r, most = cost;
+    if (regions_[r].next && (!best || cost > most)) {
+      best = r;
+      most = cost;
+    }
   }
   return best;
 }
@@ -211,11 +222,15 @@ inline uint32_t PlainSearch::choose(uint32_t region, Nodes& entries, Nodes& exit
   list = here(group);
   int64_t farthest = -1, end = int64_t(group.size()) - 1;
   for (int64_t k = 0; newer.flat && k <= end; ++k)
-    if (in(region, group[k]) && !excluded_.count(group[k]) && std::min(k, end - k) > farthest)
-      farthest = std::min(k, end - k), c = group[k];
+    if (in(region, group[k]) && !excluded_.count(group[k]) && std::min(k, end - k) > farthest) {
+      farthest = std::min(k, end - k);
+      c = group[k];
+    }
   if (!newer.flat && !list.empty()) c = list[list.size() / 2];
-  if (auto const at = std::find(list.begin(), list.end(), c); at != list.end())
-    entries.assign(list.begin(), at), exits.assign(at + 1, list.end());
+  if (auto const at = std::find(list.begin(), list.end(), c); at != list.end()) {
+    entries.assign(list.begin(), at);
+    exits.assign(at + 1, list.end());
+  }
   if (excluded_.count(c)) c = any(region);
   excluded_.insert(c);
   return c;
@@ -230,7 +245,10 @@ inline uint32_t PlainSearch::deepest(uint32_t region) const {
     int64_t const siblings = int64_t(group_of(x).size());
     int64_t score = siblings > 60 ? 0 : (forward[x] - 1) * (backward[x] - 1) * siblings;
     if (q) score += score * (rand() % (q + 1)) >> 6;
-    if (score > most && !excluded_.count(x)) most = score, best = x;
+    if (score > most && !excluded_.count(x)) {
+      most = score;
+      best = x;
+    }
   }
   return best == none ? any(region) : best;
 }
@@ -241,7 +259,8 @@ inline bool PlainSearch::min_cut(uint32_t region, uint32_t c, Nodes const& entri
   uint32_t const s = network_.source, t = network_.sink;
   Edges ways;  // each beside the one back
   auto const add = [&](uint32_t from, uint32_t to, int64_t capacity) {
-    ways.push_back({from, to, capacity}), ways.push_back({to, from, uncuttable});
+    ways.push_back({from, to, capacity});
+    ways.push_back({to, from, uncuttable});
   };
   add(s, c, uncuttable);
   for (uint32_t const x : entries) add(s, x, uncuttable);
@@ -268,8 +287,10 @@ inline bool PlainSearch::min_cut(uint32_t region, uint32_t c, Nodes const& entri
     }
     int64_t amount = uncuttable;
     for (uint32_t x = t; x != s; x = ways[by[x]].from) amount = std::min(amount, ways[by[x]].capacity);
-    for (uint32_t x = t; x != s; x = ways[by[x]].from)
-      ways[by[x]].capacity -= amount, ways[by[x] ^ 1].capacity += amount;
+    for (uint32_t x = t; x != s; x = ways[by[x]].from) {
+      ways[by[x]].capacity -= amount;
+      ways[by[x] ^ 1].capacity += amount;
+    }
     total += amount;
   }
 }
@@ -299,7 +320,8 @@ inline void PlainSearch::split(uint32_t region, size_t count, bool flat, uint32_
   Region &r = regions_[region], &behind = regions_[made];
   behind.nodes.assign(r.nodes.end() - count, r.nodes.end());
   behind.sums.assign(r.sums.end() - count, r.sums.end());
-  r.nodes.resize(r.nodes.size() - count), r.sums.resize(r.nodes.size());
+  r.nodes.resize(r.nodes.size() - count);
+  r.sums.resize(r.nodes.size());
   r.next = regions_[next].prev = made;
   for (uint32_t const x : behind.nodes) region_of_[x] = made;
 }
@@ -314,7 +336,8 @@ inline void PlainSearch::merge_some_region() {
   before.nodes.insert(before.nodes.end(), r.nodes.begin(), r.nodes.end());
   before.sums.insert(before.sums.end(), r.sums.begin(), r.sums.end());
   for (uint32_t const x : r.nodes) region_of_[x] = r.prev;
-  before.next = r.next, regions_[r.next].prev = r.prev;
+  before.next = r.next;
+  regions_[r.next].prev = r.prev;
   r = {};
 }
 
@@ -326,8 +349,10 @@ inline Nodes PlainSearch::afterburn(uint32_t region) const {
   while (!rest.empty())
     for (uint32_t const x : sorted)
       if (rest.count(x) && std::none_of(edges_.begin(), edges_.end(),
-                                        [&](Edge const& e) { return e.to == x && rest.count(e.from); }))
-        order.push_back(x), rest.erase(x);
+                                        [&](Edge const& e) { return e.to == x && rest.count(e.from); })) {
+        order.push_back(x);
+        rest.erase(x);
+      }
   return order;
 }
 

@@ -286,8 +286,10 @@ TEST(TensorClass, FindsItsStoredConstantsAndNothingElse) {
         TensorPtr const made = read();
         auto& layout = dynamic_cast<LayoutTensor&>(*made);
         std::span const blocks(layout.blocktab_ptr(), layout.blocktab_len());
-        if (std::ranges::all_of(blocks, [](void* p) { return p && p != pelk::absent_block; }))
-          layout.get_checksum(), layout.find_content_hash();
+        if (std::ranges::all_of(blocks, [](void* p) { return p && p != pelk::absent_block; })) {
+          layout.get_checksum();
+          layout.find_content_hash();
+        }
       } catch (std::exception const&) {}
       word = good;
     }

@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "include/tensor_info.h"
+#include "tests/support/silence.h"
 #include "tests/support/tensors.h"
 
 using namespace cls;
@@ -113,15 +114,15 @@ TEST(TensorUtility, ComparesAndCopiesElements) {
   EXPECT_EQ(pelk::tensor_compare(real, codes, equal), 0);
   *real.elements().at<float>({0, 1, 2, 3}) += 1;
 
-  testing::internal::CaptureStdout();
-  EXPECT_EQ(pelk::tensor_compare(real, codes, equal), 255);
-  EXPECT_EQ(pelk::tensor_compare(real, longer, equal), 2);
-  EXPECT_EQ(pelk::tensor_copy(longer, real), 2);
-  EXPECT_EQ(pelk::tensor_compare(TensorShape<3>({1, 2, 3}), real, equal), 1);
-  std::string const said = testing::internal::GetCapturedStdout();
-  EXPECT_NE(said.find("tarsine/src/tensor_utility:23:lhs: "), said.npos);
-  EXPECT_NE(said.find("tensor_utility:56:dim=2 lhs[dim]=5 rhs[dim=3]\n"), said.npos);
-  EXPECT_NE(said.find("tensor_utility:50:rank don't match lhs=4 rhs=3\n"), said.npos);
+  std::string const said = test::printed_by([&] {
+    EXPECT_EQ(pelk::tensor_compare(real, codes, equal), 255);
+    EXPECT_EQ(pelk::tensor_compare(real, longer, equal), 2);
+    EXPECT_EQ(pelk::tensor_copy(longer, real), 2);
+    EXPECT_EQ(pelk::tensor_compare(TensorShape<3>({1, 2, 3}), real, equal), 1);
+  });
+  EXPECT_PRED2(test::mentions, said, "tarsine/src/tensor_utility:23:lhs: ");
+  EXPECT_PRED2(test::mentions, said, "tensor_utility:56:dim=2 lhs[dim]=5 rhs[dim=3]\n");
+  EXPECT_PRED2(test::mentions, said, "tensor_utility:50:rank don't match lhs=4 rhs=3\n");
 
   TensorSclrDT<DType::Int32> scalar(1);
   EXPECT_EQ(pelk::tensor_copy(scalar, scalar), 7);

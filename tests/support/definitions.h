@@ -9,6 +9,7 @@
 #include <gtest/gtest.h>
 
 #include "include/graph.h"
+#include "tests/support/silence.h"
 
 namespace test {
 
@@ -60,9 +61,8 @@ class Definitions : public testing::Test {
   static void expect_refusal(auto call, GraphStatus status, std::vector<std::string> const& lines) {
     std::string expected;
     for (std::string const& line : lines) expected += "tarsine/src/graph:" + line + "\n";
-    testing::internal::CaptureStdout();
-    GraphStatus const result = call();
-    EXPECT_EQ(testing::internal::GetCapturedStdout(), expected);
+    GraphStatus result = 0;
+    EXPECT_EQ(printed_by([&] { result = call(); }), expected);
     EXPECT_EQ(result, status) << expected;
   }
 

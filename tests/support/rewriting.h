@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 
 #include "src/optimize_passes.h"
+#include "tests/support/silence.h"
 
 namespace test {
 
@@ -43,19 +44,7 @@ inline std::string text(Graph& g, OpRef x) {
   return std::string(name) + (s.empty() ? "" : "(" + s + ")");
 }
 
-// What the library prints meanwhile.
-template <class F> std::string printed_by(F f) {
-  testing::internal::CaptureStdout();
-  f();
-  return testing::internal::GetCapturedStdout();
-}
-
-// How often a text names something.
-inline size_t occurrences(std::string_view text, std::string_view name) {
-  size_t n = 0;
-  for (size_t at = text.find(name); at != text.npos; at = text.find(name, at + 1)) ++n;
-  return n;
-}
+inline rules::Tree shape(kernels::coords c) { return rules::gen_Shape(c[0], c[1], c[2], c[3]); }
 
 class Rewriting {
  public:

@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "platform/testing.h"
+#include "tests/support/silence.h"
 #include "tests/support/small_graph.h"
 
 namespace test {
@@ -20,15 +21,9 @@ template <uint64_t flags> int step_impl(cls::Int32& out, cls::Int32 const& in) {
   return status;
 }
 
-template <class F> std::string printed_by(F work) {
-  testing::internal::CaptureStdout();
-  work();
-  return testing::internal::GetCapturedStdout();
-}
-// For EXPECT_PRED2, which shows both texts.
-inline bool ends_with(std::string const& text, std::string const& end) { return text.ends_with(end); }
-inline bool mentions(std::string const& text, std::string const& part) {
-  return text.find(part) != text.npos;
+inline void step_ops() {
+  op<step_impl<0>>("Step");
+  op<step_impl<uses_zel>>("BackgroundStep", DEFAULT, uses_zel);
 }
 
 class ScriptedGraph : public testing::Test {
@@ -36,11 +31,7 @@ class ScriptedGraph : public testing::Test {
   using Numbers = SmallGraph::Numbers;
 
   ScriptedGraph() {
-    static std::once_flag registered;
-    std::call_once(registered, [] {
-      op<step_impl<0>>("Step");
-      op<step_impl<uses_zel>>("BackgroundStep", DEFAULT, uses_zel);
-    });
+    register_once<step_ops>();
     g->options.sched_debug = 0;
   }
 

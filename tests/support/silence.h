@@ -1,15 +1,36 @@
+// What the library prints: caught to be looked at, or thrown away.
 #pragma once
 #include <fcntl.h>
+#include <gtest/gtest.h>
 #include <unistd.h>
 
 #include <cstdio>
+#include <string>
+#include <string_view>
 
 namespace test {
+
+template <class F> std::string printed_by(F work) {
+  testing::internal::CaptureStdout();
+  work();
+  return testing::internal::GetCapturedStdout();
+}
+
+// For EXPECT_PRED2, which shows both texts.
+inline bool ends_with(std::string_view text, std::string_view end) { return text.ends_with(end); }
+inline bool mentions(std::string_view text, std::string_view part) { return text.find(part) != text.npos; }
+
+inline size_t occurrences(std::string_view text, std::string_view part) {
+  size_t n = 0;
+  for (size_t at = text.find(part); at != text.npos; at = text.find(part, at + 1)) ++n;
+  return n;
+}
 
 // While it lives, what the library prints goes nowhere.
 class Silence {
  public:
-  Silence() : saved_((std::fflush(stdout), dup(1))) {
+  Silence() {
+    std::fflush(stdout);
     int const nowhere = open("/dev/null", O_WRONLY);
     dup2(nowhere, 1);
     close(nowhere);
@@ -21,7 +42,7 @@ class Silence {
   }
 
  private:
-  int const saved_;
+  int const saved_ = dup(1);
 };
 
 }  // namespace test

@@ -1,6 +1,16 @@
 // Small ops for tests of whatever works with ops, written as any op unit is. toy_ops() registers them.
 #pragma once
+#include <mutex>
+
 #include "include/op_unit.h"
+
+namespace test {
+// Rows stay for the life of the process, which may run many tests that need them.
+template <void (*rows)()> void register_once() {
+  static std::once_flag registered;
+  std::call_once(registered, rows);
+}
+}  // namespace test
 
 template <class T> int toy_add_impl(T& out, Tensor const& a, Tensor const& b) {
   return pointwise(out, std::plus<float>(), a, b);
@@ -36,10 +46,8 @@ template <class T> int toy_same_place(T& out, T const& in) {
   return 0;
 }
 
-inline void toy_ops() {
+inline void toy_rows() {
   using namespace cls;
-  static bool registered = false;
-  if (std::exchange(registered, true)) return;
   each_class<PlainFloat, Int32, QuantUint8, QUint8Crouton, QuantUint8_TCM>([]<class T>() {
     op<toy_add_impl<T>>("ToyAdd");
     op<toy_negate_impl<T>>("ToyNegate");
@@ -49,3 +57,4 @@ inline void toy_ops() {
     inplace<toy_same_impl<T>, toy_same_place<T>>("ToySame", FREE, null_exec);
   });
 }
+inline void toy_ops() { test::register_once<toy_rows>(); }

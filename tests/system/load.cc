@@ -11,6 +11,7 @@
 #include "tests/support/client.h"
 #include "tests/support/door.h"
 #include "tests/support/silence.h"
+#include "tests/support/yields.h"
 
 using namespace std::chrono_literals;
 using test::Client;
@@ -61,16 +62,6 @@ class MovingNetwork : public Client {
     image = bytes_of(numbers);
   }
   Known known() { return {graph().stored(), image, image}; }
-
-  uint32_t yields_of_last_run() {
-    ProfileStat::op_record no_op;
-    ProfileStat::yield_record no_yield;
-    ProfileStat last{};
-    last.ops = &no_op;
-    last.yields = &no_yield;
-    EXPECT_EQ(graph().get_profiles(&last, 0, false), 0);
-    return last.n_yields;
-  }
 
   Bytes image;
 };
@@ -141,7 +132,7 @@ TEST(LoadThreaded, FastMemoryIsTakenAwayInMidRun) {
   auto const give_up = std::chrono::steady_clock::now() + 200s;
   while (yields < wanted && !HasFailure() && std::chrono::steady_clock::now() < give_up) {
     EXPECT_TRUE(network.run({network.image})[0] == network.image);
-    yields += network.yields_of_last_run();
+    yields += test::yields_of(network.graph());
   }
   EXPECT_GE(yields, wanted);
   platform::configure({});

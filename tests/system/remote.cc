@@ -8,6 +8,7 @@
 #include "kernels/image_gain.h"
 #include "tests/support/client.h"
 #include "tests/support/door.h"
+#include "tests/support/silence.h"
 
 namespace {
 
@@ -31,9 +32,7 @@ domains::ExecuteIn& fields_of(RemoteCall& execute) {
 // The source lines that the interface names in what it prints during a call.
 using Lines = std::vector<int>;
 template <class F> Lines lines_printed_by(F call) {
-  testing::internal::CaptureStdout();
-  call();
-  std::istringstream printed(testing::internal::GetCapturedStdout());
+  std::istringstream printed(test::printed_by(call));
   Lines all;
   int number;
   for (std::string line; std::getline(printed, line);)
@@ -97,12 +96,14 @@ TEST(RemoteInterface, RunsANetwork) {
 TEST(RemoteInterface, TellsItsProgress) {
   Bytes const stored = copying_network({1, 1, 1, 4});
   RemoteClient const client(LIBRARY);
-  testing::internal::CaptureStdout();
-  RemoteNetwork const network = client.deserialize(7, stored);
-  RemoteCall run = RemoteClient::execute(network, {Bytes(16)}, {16});
-  fields_of(run).priority = 150;
-  run.on(client.library);
-  client.teardown(network);
+  RemoteNetwork network;
+  std::string const printed = test::printed_by([&] {
+    network = client.deserialize(7, stored);
+    RemoteCall run = RemoteClient::execute(network, {Bytes(16)}, {16});
+    fields_of(run).priority = 150;
+    run.on(client.library);
+    client.teardown(network);
+  });
   std::string const graph = "graph_id " + std::to_string(network.id) + " \\(network 7\\) ";
   std::string expected;
   for (std::string const& line : std::vector<std::string>{
@@ -114,7 +115,6 @@ TEST(RemoteInterface, TellsItsProgress) {
            "479:KAVRO_TEST: return exe 0", "489:KAVRO_TEST: Net id in teardown",
            "518:destroyed context successfully", "523:return teardown, 0"})
     expected += "tarsine/src/kavro_interface:" + line + "\n";
-  std::string const printed = testing::internal::GetCapturedStdout();
   EXPECT_TRUE(testing::internal::RE::FullMatch(printed, expected)) << printed;
 }
 
