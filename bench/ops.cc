@@ -18,7 +18,7 @@ Subject read_input(test::Ops& t, char const* op, coords size, std::vector<Tensor
 }
 
 template <class T> Subject write_output(test::Ops& t, coords size) {
-  Tensor const& in = t.make<T>(size, codes);
+  Tensor const& in = bench::input<T>(t, size, codes);
   size_t const bytes = t.add_output(t.like(in)).total_storage_bytes();
   return {t.make_op("*OutputSlice", {&in, t.shape({0, 0, 0, 0}), t.shape({0, 0, 0, 0})}, {}), 2 * bytes};
 }
