@@ -113,10 +113,18 @@ class operand {
   void gather(brick const& b) { copy(in_buffer(b, b.inside, b.size), part(v_, b.at, b.size)); }
   void scatter(brick const& b) { copy(part(v_, b.at, b.size), in_buffer(b, b.inside, b.size)); }
   // The one pixel into all pixels of the buffer, which then serves every brick with these channels.
+  // Interleaving goes element by element, so only the first few neighbours are made that way; the others are
+  // copies of their bytes.
   void spread(brick const& b) {
     channel_ = b.at[3];
-    coords const all = {1, b.extent[1], b.extent[2], b.size[3]};
-    copy(in_buffer(b, {0, 0, 0, b.inside[3]}, all), part(v_, {0, 0, 0, channel_}, all, {0, 0, 0, 1}));
+    uint32_t const mixed = b.order.mixed_rows * b.order.mixed_cols;
+    coords some = {1, b.extent[1], b.extent[2], b.size[3]};
+    if (mixed > 1) some = {1, b.order.mixed_rows, b.order.mixed_cols, b.size[3]};
+    copy(in_buffer(b, {0, 0, 0, b.inside[3]}, some), part(v_, {0, 0, 0, channel_}, some, {0, 0, 0, 1}));
+    if (mixed == 1) return;
+    uint32_t const count = b.extent[1] * b.extent[2] / mixed;
+    view const groups = flat(&block_, v_.order.bytes, {1, 1, count, mixed * b.extent[3]});
+    copy(range(groups, 2, 1, count - 1), range(groups, 2, 0, 1));
   }
 
   view in_buffer(brick const& b, coords first, coords size) {

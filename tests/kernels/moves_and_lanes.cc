@@ -149,6 +149,19 @@ TEST(Each, AppliesALaneWithBroadcasting) {
   }
 }
 
+// Only bytes are interleaved by fours, and across rows.
+TEST(Each, SpreadsValuesByChannelInEveryOrderOfBytes) {
+  auto const f = [](int32_t x) -> uint8_t { return x % 251; };
+  for (int i = 0; i < rounds && !HasFatalFailure(); ++i) {
+    coords const size = {1, 1 + up_to(12), 1 + up_to(40), 1 + up_to(70)};
+    auto const out = any_image(1, size), channel = any_image(4, {1, 1, 1, size[3]});
+    view const o = out->elements, x = channel->elements;
+    auto const plain = [&](coords c) { return f(*x.at<int32_t>({0, 0, 0, c[3]})); };
+    expect_same<uint8_t>(
+        *out, o, [&] { each(o, f, x); }, plain);
+  }
+}
+
 // Without values by channel, bricks come in another order. The output is one of the inputs.
 TEST(Each, WorksInPlace) {
   auto const f = [](uint8_t a, uint8_t b) -> uint8_t { return a - 3 * b; };
