@@ -3,6 +3,7 @@
 //   each(floats, dequantize<uint8_t>({scale, offset}), codes);
 //   each(codes, quantize_f_to_x16<uint16_t>(scale, offset), floats);
 #pragma once
+#include "kernels/blocks.h"
 #include "kernels/lanes.h"
 
 namespace kernels {
@@ -32,6 +33,9 @@ template <class Code> class dequantize {
   int32_t offset_;
   float power_, mantissa_;
 };
+
+// each(out, lane, in) for images of one size, and several times as fast from croutons to flat floats.
+template <class Code> void dequantize_image(view const& out, dequantize<Code> const& lane, view const& in);
 
 // real / scale + offset: first to 64ths, then to an integer, ties up both times. Code has 16 bits.
 //

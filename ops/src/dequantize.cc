@@ -3,38 +3,13 @@
 #include "include/rule_families.h"
 #include "kernels/quantize.h"
 
-// A row of floats crosses many croutons and takes only an eighth of each. So whole croutons are made flat
-// first, a tile of them at a time, which is up to twice as fast.
-template <class Code>
-static void dequantize_tiles(kernels::view const& out, kernels::dequantize<Code> const& lane,
-                             kernels::view const& in) {
-  constexpr uint32_t room = (64 << 10) / sizeof(Code), rows = 8, most_channels = 128;
-  alignas(128) Code codes[room];
-  void* const data = codes;
-  coords const tile = {1, rows, room / rows / std::bit_ceil(std::min(in.size[3], most_channels)),
-                       most_channels};
-  coords tiles;
-  for (int i = 0; i < 4; ++i) tiles[i] = (uint64_t(in.size[i]) + tile[i] - 1) / tile[i];
-  kernels::each_coords(tiles, [&](coords const index) {
-    coords start, size;
-    for (int i = 0; i < 4; ++i) {
-      start[i] = index[i] * tile[i];
-      size[i] = std::min(tile[i], in.size[i] - start[i]);
-    }
-    kernels::view const flat = kernels::flat(&data, sizeof(Code), size);
-    copy(flat, part(in, start, size));
-    each(part(out, start, size), lane, flat);
-  });
-}
-
 // As the vector unit does it, where that takes the encoding; else by the tensor's interface.
 template <class Code> static int dequantize_codes(Tensor& out, LayoutTensor const& in) {
   using Lane = kernels::dequantize<Code>;
   kernels::encoding const codes = {in.interface_scale(), in.interface_offset()};
   if (!Lane::takes(codes)) return assign_each(out, in);
-  if (view_of(in).order.flat() || empty(view_of(in))) return assign_each(out, Lane(codes), in);
   if (!covers(out, in)) return 255;
-  dequantize_tiles(view_of(out), Lane(codes), view_of(in));
+  dequantize_image(part(view_of(out), {}, view_of(in).size), Lane(codes), view_of(in));
   return 0;
 }
 

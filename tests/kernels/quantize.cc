@@ -49,6 +49,26 @@ TEST(Dequantize, RoundsTiesAwayFromZeroAtAnyScale) {
   expect_plain_floats<int16_t>(254);
 }
 
+template <class Code> void expect_plain_images() {
+  for (int round = 0; round < 200; ++round) {
+    coords const size = {1 + up_to(1), up_to(18), up_to(40), up_to(3) ? up_to(70) : 16 * up_to(4)};
+    auto const in = test::any_image(sizeof(Code), size);
+    auto const out = test::any_image(sizeof(float), {size[0], size[1] + 1, size[2] + 2, size[3] + 3});
+    view const to = part(out->elements, {0, up_to(1), up_to(2), up_to(3)}, size);
+    encoding const e = {any_scale(100, 150), Code(random_number())};
+    ASSERT_NO_FATAL_FAILURE(test::expect_same<uint32_t>(
+        *out, to, [&] { dequantize_image(to, dequantize<Code>(e), in->elements); },
+        [&](coords c) { return plain_dequantize(*in->elements.at<Code>(c) - e.offset, e.scale); }));
+  }
+}
+
+TEST(Dequantize, ImagesInAnyLayout) {
+  expect_plain_images<uint8_t>();
+  expect_plain_images<int8_t>();
+  expect_plain_images<uint16_t>();
+  expect_plain_images<int16_t>();
+}
+
 // To an unsigned code.
 uint16_t plain_quantize(float x, float scale, int32_t offset) {
   uint32_t const largest = bits(scale * float(std::max(offset, 65535 - offset)));
