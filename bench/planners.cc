@@ -52,10 +52,13 @@ void conflicts(benchmark::State& state) {
   Network network(50000, MemoryClass::TCM);
   if (network.allocator.allocate_tcm_blocks(network.run_list, true)) return state.SkipWithError("no plan");
   size_t const ops = network.run_list.size();
-  for (auto _ : state)
-    for (uint64_t a = 1; a <= ops; ++a)
-      for (uint64_t b = a + 1; b <= std::min(a + 96, ops); ++b)
-        benchmark::DoNotOptimize(network.allocator.blocks_conflict(a, b));
+  for (auto _ : state) {
+    std::vector<fa::OpRanges> ranges;
+    for (Op const* const op : network.run_list) ranges.push_back(network.allocator.compute_ranges(*op));
+    for (size_t a = 0; a < ops; ++a)
+      for (size_t b = a + 1; b <= std::min(a + 96, ops - 1); ++b)
+        benchmark::DoNotOptimize(blocks_conflict(ranges[a], ranges[b]));
+  }
   state.SetItemsProcessed(state.iterations() * ops * 96);
 }
 

@@ -63,6 +63,16 @@ struct Interval {
 };
 using IntervalList = std::vector<Interval>;  // in order, none of which touch
 
+// What an op reads and writes of the fast memory.
+struct OpRanges {
+  // The units modulo 64, a bit for each. Between most ops these decide.
+  uint64_t read_bits = 0, write_bits = 0;
+  IntervalList reads, writes;
+};
+
+// Whether two ops may not change places, since one writes where the other reads or writes.
+bool blocks_conflict(OpRanges const&, OpRanges const&);
+
 class FancyAllocator final : public pelk::Allocator {
  public:
   FancyAllocator(Mode, Graph&);
@@ -96,9 +106,8 @@ class FancyAllocator final : public pelk::Allocator {
   // In main memory, whose pools it makes. Fails only where one class of memory would take 4 GB.
   GraphStatus allocate_physical(std::span<Op* const> run_list);
 
-  // Whether two ops may not change places, since one writes in the fast memory where the other reads or
-  // writes. Throws std::out_of_range for an id that was not in the last plan.
-  bool blocks_conflict(uint64_t op_a, uint64_t op_b);
+  // Of an op of the last plan. Throws std::out_of_range where the fast memory has no plan.
+  OpRanges compute_ranges(Op const&);
 
   // ---- Blocks by the value that stands for them; null or 0 for one that is no block's number.
 
@@ -127,11 +136,6 @@ class FancyAllocator final : public pelk::Allocator {
     char* data;
     PersistentBlock* block;
   };
-  struct OpRanges {
-    Op const* op = nullptr;
-    bool known = false;  // whether the rest is filled in
-    IntervalList reads{}, writes{};
-  };
 
   void* block_address(BlockRecord const&) const;  // in main memory, by the plan
   void* direct_address(BlockRecord&);
@@ -153,14 +157,14 @@ class FancyAllocator final : public pelk::Allocator {
   bool read_pool_list(pelk::Deserializer&, uint32_t n);
 
   GraphStatus allocate_physical(std::span<BlockRecord* const>, MemoryClass);
-  void adopt_tcm_plan(std::span<BlockRecord* const> placed, std::span<Op* const> run_list);
-  OpRanges const& compute_ranges(uint64_t op);
+  void adopt_tcm_plan(std::span<BlockRecord* const> placed);
 
   std::vector<BlockRecord> blocks_;                        // the first one is no block
   std::vector<PoolRecord> pools_;                          // the first one is the fast memory
   bool pools_final_ = false;                               // written, or read
   std::vector<std::pair<char*, uint32_t>> address_index_;  // the pools that were written, by their bases
   uint32_t pool_of_code_[uncached_pool + 1] = {};          // counted from 1; 0 none
+  bool tcm_planned_ = false;
   char* tcm_base_ = nullptr;
   uint32_t tcm_size_ = 0, largest_alloc_ = 0;
   char* aperture_base_ = nullptr;
@@ -169,7 +173,6 @@ class FancyAllocator final : public pelk::Allocator {
   size_t chunk_used_ = chunk_bytes;
   uint32_t persistent_seq_ = 0;
   pelk::minObj::hashmap<void*, PersistentBlock, true> persistent_;
-  pelk::minObj::hashmap<uint64_t, OpRanges, false> op_ranges_;  // of the ops of the last plan
 };
 
 }  // namespace fa

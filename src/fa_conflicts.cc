@@ -4,29 +4,35 @@
 
 namespace fa {
 
-void FancyAllocator::adopt_tcm_plan(std::span<BlockRecord* const> placed, std::span<Op* const> run_list) {
+void FancyAllocator::adopt_tcm_plan(std::span<BlockRecord* const> placed) {
   for (BlockRecord* b : placed) b->offset = b->tcm_offset_units * unit_bytes;
-  op_ranges_.clear();
-  for (Op const* op : run_list) op_ranges_[op->id()].op = op;
+  tcm_planned_ = true;
 }
 
-// Worked out when they are first asked for.
-FancyAllocator::OpRanges const& FancyAllocator::compute_ranges(uint64_t op) {
-  OpRanges& ranges = op_ranges_.at(op);
-  if (ranges.known) return ranges;
+static uint64_t bits_of(IntervalList const& list) {
+  uint64_t bits = 0;
+  for (Interval const& i : list)
+    bits |= i.size() < 64 ? std::rotl((1ull << i.size()) - 1, i.start % 64) : ~0ull;
+  return bits;
+}
+
+OpRanges FancyAllocator::compute_ranges(Op const& op) {
+  if (!tcm_planned_) throw std::out_of_range("minimap::at");  // as clients see it in the log
+  OpRanges ranges;
   for (bool const inputs : {true, false})
-    each_block(*this, *ranges.op, inputs, MemoryClass::TCM, [&](BlockRecord const& b) {
+    each_block(*this, op, inputs, MemoryClass::TCM, [&](BlockRecord const& b) {
       interval_list_add(inputs ? ranges.reads : ranges.writes,
                         {b.tcm_offset_units, b.tcm_offset_units + b.tcm_size_units});
     });
-  ranges.known = true;
+  ranges.read_bits = bits_of(ranges.reads);
+  ranges.write_bits = bits_of(ranges.writes);
   return ranges;
 }
 
-bool FancyAllocator::blocks_conflict(uint64_t op_a, uint64_t op_b) {
-  OpRanges const &a = compute_ranges(op_a), &b = compute_ranges(op_b);
-  return interval_list_intersects(a.reads, b.writes) || interval_list_intersects(b.reads, a.writes) ||
-         interval_list_intersects(a.writes, b.writes);
+bool blocks_conflict(OpRanges const& a, OpRanges const& b) {
+  return (a.read_bits & b.write_bits && interval_list_intersects(a.reads, b.writes)) ||
+         (b.read_bits & a.write_bits && interval_list_intersects(b.reads, a.writes)) ||
+         (a.write_bits & b.write_bits && interval_list_intersects(a.writes, b.writes));
 }
 
 }  // namespace fa

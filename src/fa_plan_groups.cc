@@ -232,7 +232,7 @@ GraphStatus FancyAllocator::allocate_tcm_blocks(std::span<Op* const> run_list, b
   bool const possible = std::ranges::all_of(demand.live_units, [&](uint64_t live) { return live <= units; });
   if (possible &&
       (reserving ? ReservingPlanner(demand, units).plan() : SimplePlanner(demand, units).plan())) {
-    adopt_tcm_plan(demand.blocks, run_list);
+    adopt_tcm_plan(demand.blocks);
     return 0;
   }
   log_line(reserving

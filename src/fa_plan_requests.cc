@@ -228,7 +228,7 @@ GraphStatus FancyAllocator::allocate_tcm_blocks_bestfit(std::span<Op* const> run
   RequestPlanner planner(demand, tcm_size_, bestfit);
   planner.extend_lifetimes(run_list, extension_bytes);
   if (!planner.place_all()) return tcm_too_small;
-  adopt_tcm_plan(demand.blocks, run_list);
+  adopt_tcm_plan(demand.blocks);
   return 0;
 }
 

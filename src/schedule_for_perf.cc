@@ -2,6 +2,7 @@
 // as it may, what waits for others as late, and both move apart. An op passes another one only if neither
 // needs the other and the plan of the fast memory holds for both orders.
 #include <algorithm>
+#include <optional>
 
 #include "include/fa_alloc.h"
 #include "include/graph.h"
@@ -49,10 +50,9 @@ struct Ops {
 class Schedule {
  public:
   Schedule(Ops const& all, fa::FancyAllocator& allocator, uint32_t range)
-      : all_(all), allocator_(allocator), range_(std::max(range, 1u)), known_(all.ops.size() * row) {
+      : all_(all), allocator_(allocator), range_(std::max(range, 1u)), ranges_(all.ops.size()) {
     for (Op const* const op : all.ops) {
       order_.push_back(uint32_t(order_.size()));
-      ids_.push_back(op->id());
       kinds_.push_back(kind_of(*op));
     }
   }
@@ -86,13 +86,15 @@ class Schedule {
     return std::binary_search(n.begin(), n.end(), source);
   }
 
-  // Whether one of the ops at these places may pass the other. An op never stands before one that it needs,
-  // so the answer for two ops stays the same wherever they are.
+  fa::OpRanges const& ranges(uint32_t op) {
+    if (!ranges_[op]) ranges_[op] = allocator_.compute_ranges(*all_.ops[op]);
+    return *ranges_[op];
+  }
+
+  // Whether one of the ops at these places may pass the other. An op needs only those with lower numbers.
   bool independent(Place p, Place q) {
     auto const [a, b] = std::minmax(order_[p], order_[q]);
-    Answer& known = known_[size_t(a) * row + b % row];
-    if (known.other != b) known = {b, !needs(b, a) && !allocator_.blocks_conflict(ids_[a], ids_[b])};
-    return known.independent;
+    return !needs(b, a) && !blocks_conflict(ranges(a), ranges(b));
   }
 
   // How many of the next `most` ops the one at p may pass, forwards or backwards.
@@ -166,21 +168,12 @@ class Schedule {
 
   void widen_early_late_gaps();
 
-  struct Answer {
-    uint32_t other : 31;  // the higher of the two numbers; 0: none yet
-    uint32_t independent : 1;
-  };
-  static constexpr uint32_t row = 128;
-
   Ops const& all_;
   fa::FancyAllocator& allocator_;
   uint32_t const range_;
-  Numbers order_;              // the ops' numbers
-  std::vector<uint64_t> ids_;  // by number, as the next one
-  std::vector<Kind> kinds_;
-  // What independent() has found out: a row for each op. Others that are as far apart as a row is long share
-  // a field, and are asked about again.
-  std::vector<Answer> known_;
+  Numbers order_;            // the ops' numbers
+  std::vector<Kind> kinds_;  // by number, as the next one
+  std::vector<std::optional<fa::OpRanges>> ranges_;
 };
 
 // Puts what may stand there between an early op and a late one nearby that needs it.

@@ -122,6 +122,8 @@ TEST_P(TcmPlanners, OpsThatShareMemoryKeepTheirOrder) {
   auto const blocks = n.add_blocks({{0, 1, 4096}, {2, 3, 4096}, {4, 5, 2048}});
   n.add_op({blocks[2]});
   n.add_op();
+  auto const ranges = [&](uint64_t id) { return n.allocator.compute_ranges(*n.run_list[id - 1]); };
+  EXPECT_THROW(ranges(1), std::out_of_range) << "no plan yet";
   ASSERT_EQ(plan(n, 2), 0);
   struct {
     uint64_t a, b;
@@ -134,10 +136,9 @@ TEST_P(TcmPlanners, OpsThatShareMemoryKeepTheirOrder) {
       {8, 1, false},  // has no blocks
   };
   for (auto const& [a, b, conflict] : cases) {
-    EXPECT_EQ(n.allocator.blocks_conflict(a, b), conflict) << a << " " << b;
-    EXPECT_EQ(n.allocator.blocks_conflict(b, a), conflict) << b << " " << a;
+    EXPECT_EQ(blocks_conflict(ranges(a), ranges(b)), conflict) << a << " " << b;
+    EXPECT_EQ(blocks_conflict(ranges(b), ranges(a)), conflict) << b << " " << a;
   }
-  EXPECT_THROW(n.allocator.blocks_conflict(1, 99), std::out_of_range);
 }
 
 // Worked out by hand. All sizes and places are in units.

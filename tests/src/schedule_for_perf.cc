@@ -31,6 +31,7 @@ class PerfSchedule : public testing::Test {
     for (Op* const o : graph.run_list) ids.push_back(o->id());
     return ids;
   }
+  fa::OpRanges ranges(Op const& o) { return graph.allocator->compute_ranges(o); }
   using Ids = std::vector<uint64_t>;
 
   Graph graph{1};
@@ -96,7 +97,7 @@ TEST_F(PerfSchedule, KeepsWhatDepends) {
     for (BareOp* const later : ops)
       for (BareOp* const o : ops) {
         bool const needed = std::count(later->producers.begin(), later->producers.end(), o);
-        if (o->id() < later->id() && (needed || graph.allocator->blocks_conflict(o->id(), later->id()))) {
+        if (o->id() < later->id() && (needed || blocks_conflict(ranges(*o), ranges(*later)))) {
           ASSERT_LT(place[o->id()], place[later->id()]);
         }
       }
