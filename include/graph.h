@@ -7,11 +7,13 @@
 #include <deque>
 #include <map>
 #include <optional>
-#include <unordered_map>
+#include <tuple>
 
+#include "include/content_table.h"
 #include "include/dma.h"
 #include "include/graph_options.h"
-#include "include/opdef_map.h"
+#include "include/id_map.h"
+#include "include/opdef.h"
 #include "include/tarsine_nn_graph.h"
 #include "include/vtcm.h"
 
@@ -52,21 +54,22 @@ class Graph final : public TarsineNNGraph {
   struct Free {
     void operator()(void* p) const { std::free(p); }
   };
-  std::unordered_map<void*, std::unique_ptr<void, Free>> tracked_allocations;  // by aligned address
+  pelk::minObj::hashmap<void*, std::unique_ptr<void, Free>, true> tracked_allocations;  // by aligned address
   std::unique_ptr<fa::FancyAllocator> allocator;
   mutable pelk::DMA_Manager dma;  // a transfer changes nothing of the graph
   VtcmData vtcm{*this};
   pelk::Crate crate;
-  // Shapes and interfaces that equal tensors share, by hash; emptied whenever the crate is.
-  std::unordered_multimap<uint32_t, void const*> shapes[4], interfaces;
-  pelk::minObj::hashmap<Op const*, uint64_t, false> op_ids;
+  // Shapes and interfaces that equal tensors share. They lie in the crate.
+  template <uint32_t N> using Shapes = pelk::ContentTable<Shape<N> const>;
+  std::tuple<Shapes<1>, Shapes<2>, Shapes<3>, Shapes<4>> shapes;
+  pelk::ContentTable<Interface const> interfaces;
 
   // ---- Definitions
 
-  OpDefMap opdefs;
-  std::map<uint64_t, uint64_t> aliases;                       // replaced ids, and what replaced them
-  std::multimap<uint32_t, pelk::OpDef_ConstBase*> constants;  // by content hash
-  OpDefMap::base deleted;                                     // for the dumps
+  IdMap<OpDefPtr> opdefs;
+  std::map<uint64_t, uint64_t> aliases;                 // replaced ids, and what replaced them
+  pelk::ContentTable<pelk::OpDef_ConstBase> constants;  // those that try_reduce_const() shares
+  std::map<uint64_t, OpDefPtr> deleted;                 // for the dumps
   std::vector<uint64_t> pending_deletions;
   bool dead_code_scan = false;  // some node may be without consumers and not pending
   uint32_t next_id = uint32_t(OpRef::first_generated);
@@ -161,8 +164,8 @@ class Graph final : public TarsineNNGraph {
   };
   GraphOrdering ordering;
 
-  // Fills `ordering`, which is valid only with `make_sorted`. 255 for a loop that a sink reads; the nodes of
-  // any other loop get level 0.
+  // Fills `ordering`, unless that is still valid; only `make_sorted` makes it so. 255 for a loop that a sink
+  // reads; the nodes of any other loop get level 0.
   GraphStatus order_nodes(bool make_sorted);
   // Deletes the pending nodes or, where there are none, all that nobody reads. 9 (`strict`) or 255 where a
   // node reads one that is not defined or has no output.
@@ -187,9 +190,9 @@ class Graph final : public TarsineNNGraph {
 
   // ---- Ops
 
-  std::map<uint64_t, OpPtr> op_map;  // all, by node id
-  std::vector<Op*> run_list;         // in the order in which they run
-  std::vector<Op*> first_list;       // of a graph that was read: those that do not run
+  IdMap<OpPtr> op_map;          // all, by node id
+  std::vector<Op*> run_list;    // in the order in which they run
+  std::vector<Op*> first_list;  // of a graph that was read: those that do not run
   std::vector<TensorPtr> input_tensors, output_tensors;
   uint32_t spawn_count = 0;
 
@@ -209,8 +212,7 @@ class Graph final : public TarsineNNGraph {
   // The ids of all ops that aren't constant, in an order in which little fast memory is live at once. The
   // scheduler numbers nodes of its own from next_id on. 12 where it found a bad order and is told not to
   // tolerate that.
-  GraphStatus schedule_for_alloc(std::map<uint64_t, OpPtr> const&, std::vector<uint64_t>& order,
-                                 uint64_t& next_id);
+  GraphStatus schedule_for_alloc(IdMap<OpPtr> const&, std::vector<uint64_t>& order, uint64_t& next_id);
   GraphStatus check_op_tcm_size();
   GraphStatus insert_spill_fill();
   // Only makes the ops. Throws where a tensor cannot be copied.
@@ -252,16 +254,15 @@ class Graph final : public TarsineNNGraph {
   static int request_yield_callback(unsigned, void* graph);
   uint64_t perfinfo() const;                                 // the counter that perf_counter selects
   uint64_t last_count() const { return last_run_.counter; }  // how far it went in the last run
-  // The op behind an address in a trace record, or behind its own; null where it is unknown.
-  Op* locate_op(void const*) const;
+  // The op behind an address in a trace record, which may be its own; null for an address that none of the
+  // run list has. The caller holds `busy`.
+  Op const* locate_op(void const*);
   bool is_spill_fill_compression_enabled() const { return aperture_open; }
 
   pelk::RunState run;
   std::vector<pelk::RunItem> executable;
   std::deque<pelk::VectorWorkItem> spawn_work_items;  // the executable list holds their addresses
-  // What background work runs, by the place of its result. Spawn ops enter themselves when they are compiled.
-  std::unordered_map<pelk::BGExecutionReturn const*, Op*> background_ops;
-  std::vector<pelk::TraceRecord> trace_buffer;  // of the last run, up to trace.next
+  std::vector<pelk::TraceRecord> trace_buffer;        // of the last run, up to trace.next
   pelk::OpTrace trace;
   uint32_t perf_counter = 0;  // what perfinfo() reads
   bool aperture_open = false;
@@ -316,6 +317,8 @@ class Graph final : public TarsineNNGraph {
     std::vector<ProfileStat::yield_record> yields;
   } last_run_;
   std::vector<Op*> entry_ops_;  // for each entry of the executable list, null for the graph's own
+  pelk::minObj::hashmap<void const*, Op const*, false>
+      traced_ops_;  // by other addresses; filled on first use
 };
 
 // The fast memory that a stored, prepared graph needs, in MB, and the version of its writer.

@@ -6,15 +6,16 @@
 #include <vector>
 
 class Graph;
-class OpDefMap;
 class PcyclePoint;
 class Tensor;
+struct OpDefPtr;
+template <class> class IdMap;
 
 // What a graph with options.nn_debug_graphs has looked like while it was prepared.
 class NnDebugDumper {
  public:
   // Remembers the definitions as they are now.
-  void nndebug_capture_phase(OpDefMap const&);
+  void nndebug_capture_phase(IdMap<OpDefPtr> const&);
   // Captures the last phase, and writes all of them and the prepared graph to "serialized_nndebug_graphs.bin"
   // in the current directory. 0, or -1 with a message.
   int nndebug_save_all_graphs(Graph&);

@@ -60,13 +60,13 @@ struct IoCounts {
 
 class Op : public pelk::Executable {
  public:
-  // The graph keeps the id, and must outlive the op.
-  Op(Graph&, uint64_t id);
+  // The graph must outlive the op.
+  Op(Graph& g, uint64_t id) : graph_(g), id_(id) {}
   Op(Graph&, pelk::Deserializer&);  // reads the id
   Op(Op const&) = delete;
 
   Graph& graph() const { return graph_; }
-  uint64_t id() const;
+  uint64_t id() const { return id_; }
 
   // Connects the op and gives its outputs their storage. `to_keep` is false for an op that is made only to be
   // run once, while the graph is prepared; 5 when that cannot be.
@@ -127,6 +127,7 @@ class Op : public pelk::Executable {
 
  private:
   Graph& graph_;
+  uint64_t const id_;
 };
 
 namespace pelk {

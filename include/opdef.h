@@ -1,26 +1,15 @@
 // Op definitions: the nodes of a graph that is being built and prepared.
 #pragma once
+#include <forward_list>
 #include <map>
 #include <memory>
-#include <set>
 #include <vector>
 
+#include "include/id_set.h"
 #include "include/op.h"
+#include "include/op_ref.h"
 #include "include/output_def.h"
 #include "include/string_tag.h"
-
-// A node by its id. The low word is the client's number; the high word tells the kind:
-// 0 a client's node, j the "$Out" node of its output j, 4096 a node with several outputs, 4097 to 4101 shared
-// constants, 4112 and up whatever the graph made itself.
-struct OpRef {
-  uint64_t id = 0;
-  bool operator==(OpRef const&) const = default;
-  auto operator<=>(OpRef const&) const = default;
-
-  static constexpr uint64_t multi_output = 4096, first_generated = 4112;
-  static constexpr uint32_t most_outputs = multi_output;  // of one node
-  static constexpr OpRef output(uint64_t index, uint32_t node) { return {index << 32 | node}; }
-};
 
 // Persisted, don't change.
 enum OpDefFlag : uint16_t {
@@ -137,9 +126,10 @@ struct OpDefMemoBase {
 
 // An entry of a graph's map of definitions.
 struct OpDefPtr {
-  std::unique_ptr<OpDef> def;                         // null: named by others, but not defined yet
-  std::set<uint64_t> consumers;                       // each once
-  std::vector<std::unique_ptr<OpDefMemoBase>> memos;  // the newest last
+  std::unique_ptr<OpDef> def;  // null: named by others, but not defined yet
+  IdSet consumers;
+  size_t record = 0;  // its place among the records of the graph's ordering, while there are any
+  std::forward_list<std::unique_ptr<OpDefMemoBase>> memos;  // the newest first
   // Of a node with many inputs, once one has been redirected: where each stands among them.
   std::unique_ptr<std::multimap<OpRef, uint32_t>> input_places;
 };

@@ -5,6 +5,7 @@
 #include "include/fa_alloc.h"
 #include "include/log.h"
 #include "include/nndebug.h"
+#include "src/background_ops.h"
 
 Graph::Graph(uint32_t id) : allocator(new fa::FancyAllocator(pelk::Allocator::Plan, *this)), id_(id) {
   run.trace = &trace;
@@ -53,18 +54,22 @@ int Graph::request_yield_callback(unsigned, void* graph) {
   return 0;
 }
 
-Op* Graph::locate_op(void const* p) const {
+Op const* Graph::locate_op(void const* p) {
   auto const* const entry = static_cast<pelk::RunItem const*>(p);
   if (std::greater_equal()(entry, executable.data()) &&
       std::less()(entry, executable.data() + executable.size()))
     return entry_ops_[entry - executable.data()];
-  if (auto const at = background_ops.find(static_cast<pelk::BGExecutionReturn const*>(p));
-      at != background_ops.end())
-    return at->second;
-  auto const* const known = op_ids.find(static_cast<Op const*>(p));  // also of ops that are gone
-  if (!known) return nullptr;
-  auto const at = op_map.find(known->value);
-  return at != op_map.end() && at->second.get() == p ? at->second.get() : nullptr;
+  if (traced_ops_.size() == 0)
+    for (Op const* const op : run_list) {
+      traced_ops_[op] = op;
+      auto const* const start = dynamic_cast<pelk::StartOp const*>(op);
+      if (!start) continue;
+      Op const* const worker = &start->bundle().worker();
+      traced_ops_[worker] = worker;
+      traced_ops_[&start->bundle().returned] = worker;  // stands for its work on a vector thread
+    }
+  auto const* const known = traced_ops_.find(p);
+  return known ? known->value : nullptr;
 }
 
 uint64_t Graph::perfinfo() const {

@@ -36,10 +36,9 @@ GraphStatus Graph::op_node_insert(std::unique_ptr<OpDef> def) {
   bool hanging = false;
   for (OpRef const input : entry.def->inputs) {
     auto at = opdefs.find(input.id);
-    if (at == opdefs.end() && state_ == construction) at = opdefs.try_emplace(input.id).first;  // comes later
+    if (at == opdefs.end() && state_ == construction) at = opdefs.try_emplace(input.id);  // comes later
     if (at != opdefs.end()) {
-      std::set<uint64_t>& consumers = at->second.consumers;
-      consumers.insert(consumers.end(), id);  // new ids are mostly the highest
+      at->second.consumers.insert(id);
     } else {
       log_line("tarsine/src/graph:3979:tried to add hanging ref %llX to %llX", input.id + 0ull, id + 0ull);
       hanging = true;
@@ -174,16 +173,17 @@ OpRef Graph::gen_Const_1D_array_float(OpDef const& ref, float value, uint32_t n)
 
 OpRef Graph::try_reduce_const(std::unique_ptr<OpDef_ConstBase> def) {
   OpDef_ConstBase& constant = *def;
-  auto const [first, last] = constants.equal_range(constant.content_hash());
-  auto const equal = std::find_if(
-      first, last, [&](auto const& entry) { return OpDef_ConstBase::compare(constant, *entry.second) == 0; });
-  if (equal != last) {
-    if (!equal->second->has(opdef_flag_dead)) return equal->second->id;
-    constants.erase(equal);
+  uint32_t const hash = constant.content_hash();
+  auto const equal = [&](OpDef_ConstBase const& other) {
+    return OpDef_ConstBase::compare(constant, other) == 0;
+  };
+  if (OpDef_ConstBase const* const known = constants.find(hash, equal)) {
+    if (!known->has(opdef_flag_dead)) return known->id;
+    constants.erase(hash, *known);
   }
   if (failed(op_node_insert(std::move(def)))) throw std::runtime_error("id is not new");
   constant.flags |= opdef_flag_in_const_table;
-  constants.emplace(constant.content_hash(), &constant);
+  constants.insert(hash, constant);
   return constant.id;
 }
 
@@ -241,11 +241,14 @@ int Graph::remap_id(OpRef from, OpRef to, bool lower_survives) {
   aliases.insert_or_assign(aliases.end(), old.id, survivor.id);
   OpDefPtr& entry = opdefs.at(old.id);
   if (entry.def) entry.def->flags |= opdef_flag_replaced;
-  std::set<uint64_t> moved = std::exchange(entry.consumers, {});
-  int const failures = std::erase_if(moved, [&](uint64_t id) { return !redirect(*this, id, old, survivor); });
-  std::set<uint64_t>& consumers = opdefs[survivor.id].consumers;
-  if (consumers.size() < moved.size()) consumers.swap(moved);  // the smaller set goes into the larger
-  consumers.merge(moved);
+  IdSet& consumers = opdefs[survivor.id].consumers;
+  int failures = 0;
+  for (uint64_t const id : std::exchange(entry.consumers, {})) {
+    if (redirect(*this, id, old, survivor))
+      consumers.insert(id);
+    else
+      ++failures;
+  }
   if (failures) {
     log_line("tarsine/src/graph:4135:failed to find %d refs in remap_id(%llx,%llx)", failures, from.id + 0ull,
              survivor.id + 0ull);
@@ -258,13 +261,13 @@ int Graph::remap_id(OpRef from, OpRef to, bool lower_survives) {
 OpDefMemoBase* Graph::find_memo_by_type(OpRef id, std::type_info const& type) const {
   auto const at = opdefs.find(id.id);
   if (at == opdefs.end()) return nullptr;
-  for (auto newest = at->second.memos.rbegin(); newest != at->second.memos.rend(); ++newest)
-    if (OpDefMemoBase& memo = **newest; typeid(memo) == type) return &memo;
+  for (auto const& owner : at->second.memos)
+    if (OpDefMemoBase& memo = *owner; typeid(memo) == type) return &memo;
   return nullptr;
 }
 
 void Graph::add_memo(OpRef id, std::unique_ptr<OpDefMemoBase> memo) {
-  if (auto const at = opdefs.find(id.id); at != opdefs.end()) at->second.memos.push_back(std::move(memo));
+  if (auto const at = opdefs.find(id.id); at != opdefs.end()) at->second.memos.push_front(std::move(memo));
 }
 
 void Graph::remove_memo(OpRef id, OpDefMemoBase* memo) {

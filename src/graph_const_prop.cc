@@ -128,7 +128,7 @@ int Graph::const_prop(bool tolerant) {
 }
 
 int Graph::const_prop_and_cse(bool tolerant) {
-  if (GraphStatus const status = ordering.valid ? 0 : order_nodes(true); failed(status)) return status;
+  if (GraphStatus const status = order_nodes(true); failed(status)) return status;
   int const result = const_prop(tolerant);
   return result == something_folded ? dead_code_removal_and_cse() : result;
 }

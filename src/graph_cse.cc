@@ -18,7 +18,7 @@ GraphStatus cse_reduce_Out_nodes(Graph& g, OpRef id, size_t count) {
     log_line("tarsine/src/graph:1670:$Out has bad predecessor");
     return 255;
   }
-  std::set<uint64_t> const& consumers = g.opdefs.at(id.id).consumers;
+  IdSet const& consumers = g.opdefs.at(id.id).consumers;
   if (consumers.size() != count) {
     log_line("tarsine/src/graph:1680:Bad multi-out structure at %llX", id.id + 0ull);
     return 255;

@@ -38,7 +38,7 @@ GraphStatus Graph::compile() {
   executable.clear();
   entry_ops_.clear();
   spawn_work_items.clear();
-  background_ops.clear();
+  traced_ops_.clear();
   auto const add = [this](pelk::RunItem const& item, Op* op = nullptr) {
     executable.push_back(item);
     entry_ops_.push_back(op);

@@ -1,4 +1,6 @@
 // Ops for the definitions, and memory for their tensors.
+#include <set>
+
 #include "include/fa_alloc.h"
 #include "include/graph.h"
 #include "include/log.h"
@@ -21,7 +23,7 @@ static GraphStatus make_op(Graph& g, OpDef const& def, bool to_keep) {
     return 255;
   }
   if (GraphStatus const status = op->prepare(io, to_keep); failed(status)) return status;
-  g.op_map.emplace_hint(g.op_map.end(), def.id.id, std::move(op));
+  g.op_map[def.id.id] = std::move(op);
   return 0;
 }
 

@@ -18,7 +18,7 @@ constexpr uint32_t unplaced = ~0u, on_path = ~0u - 1;
 // Finds levels from the sinks down, depth first.
 class LevelFinder {
  public:
-  explicit LevelFinder(std::span<Record> by_id) : records_(by_id) {}
+  explicit LevelFinder(Graph& g) : graph_(g) {}
 
   // Gives a level to the record and to all that it reads. False for a loop.
   bool place(Record& sink) {
@@ -30,7 +30,7 @@ class LevelFinder {
         path_.pop_back();
         continue;
       }
-      Record* const input = find(visit.inputs.front(), *visit.record);
+      Record* const input = find(visit.inputs.front());
       if (input && input->level == on_path) return false;
       if (input && input->level == unplaced) {
         enter(*input);
@@ -56,29 +56,27 @@ class LevelFinder {
     path_.push_back({&r, r.def->inputs});
   }
 
-  // Null for a node that the graph has never heard of. Most inputs were made shortly before their reader.
-  Record* find(OpRef input, Record const& reader) const {
-    constexpr size_t near = 8;
-    size_t const at = &reader - records_.data();
-    bool const is_near = at >= near && records_[at - near].id <= input.id && input.id < reader.id;
-    std::span const range = is_near ? records_.subspan(at - near, near) : records_;
-    auto const found = std::ranges::lower_bound(range, input.id, {}, &Record::id);
-    return found != range.end() && found->id == input.id ? &*found : nullptr;
+  // Null for a node that the graph has never heard of.
+  Record* find(OpRef node) const {
+    auto const at = graph_.opdefs.find(node.id);
+    return at == graph_.opdefs.end() ? nullptr : &graph_.ordering.records[at->second.record];
   }
 
-  std::span<Record> const records_;
+  Graph& graph_;
   std::vector<Visit> path_;
 };
 
 }  // namespace
 
 GraphStatus Graph::order_nodes(bool make_sorted) {
+  if (ordering.valid) return 0;
   ordering.clear();
   std::vector<Record>& records = ordering.records;
   records.reserve(opdefs.size());
   std::vector<Record*> sinks;
   size_t sources = 0;
-  for (auto const& [id, entry] : opdefs) {
+  for (auto& [id, entry] : opdefs) {
+    entry.record = records.size();
     bool const source = !entry.def || entry.def->inputs.empty();
     bool const constant = entry.def && entry.def->has(opdef_flag_const);
     records.push_back({id, entry.def.get(), constant, source ? 0 : unplaced});
@@ -92,7 +90,7 @@ GraphStatus Graph::order_nodes(bool make_sorted) {
   };
   if (sources == 0 || (sinks.empty() && sources != records.size()))
     return refuse("tarsine/src/graph:4510:Cannot order graph - must have sources and sinks");
-  LevelFinder finder(records);
+  LevelFinder finder(*this);
   for (Record* const sink : sinks)
     if (!finder.place(*sink)) return refuse("tarsine/src/graph:4557:Cannot order graph - loop detected");
 
@@ -153,14 +151,12 @@ bool is_stray_out(Graph const& g, OpDef const& def) {
   return true;
 }
 
-void opdef_delete(Graph& g, OpDefMap::iterator at) {
+void opdef_delete(Graph& g, IdMap<OpDefPtr>::iterator at) {
   g.ordering.clear();
   OpDef const* const def = at->second.def.get();
   if (def && def->has(opdef_flag_in_const_table)) {
-    auto const [first, last] =
-        g.constants.equal_range(static_cast<pelk::OpDef_ConstBase const*>(def)->content_hash());
-    auto const own = std::find_if(first, last, [&](auto const& entry) { return entry.second == def; });
-    if (own != last) g.constants.erase(own);
+    auto const& constant = static_cast<pelk::OpDef_ConstBase const&>(*def);
+    g.constants.erase(constant.content_hash(), constant);
   }
   bool const shown_by_dumps = def && !def->has(opdef_flag_const) && !def->has(opdef_flag_replaced);
   if (shown_by_dumps) {

@@ -28,7 +28,7 @@ void Graph::supersede_outputless_op(OpDef& old, OpRef replacement) {
       auto& consumers = opdefs.at(input.id).consumers;
       if (std::ranges::any_of(consumers, is_other_reader))
         log_line("tarsine/src/optimize:155:bad Op(\"$\") input, replacing 0x%llx", def->id.id + 0ull);
-      consumers.clear();
+      consumers = {};
       made.push_back(input);
     }
     queue_deletion(*def);

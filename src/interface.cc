@@ -98,13 +98,12 @@ Interface const* make_interface(Graph& g, DType type, OutputDef const& d) {
   return for_type(type, [&]<class T>(T) -> Interface const* {
     ScaleOffsetInterface<T> const wanted(d);
     uint32_t const hash = wanted.interface_hash();
-    auto const [first, last] = g.interfaces.equal_range(hash);
-    for (auto i = first; i != last; ++i) {
-      auto const known = static_cast<Interface const*>(i->second);
-      if (typeid(*known) == typeid(wanted) && known->compare_eq_same_type(&wanted)) return known;
-    }
+    auto const equal = [&](Interface const& other) {
+      return typeid(other) == typeid(wanted) && other.compare_eq_same_type(&wanted);
+    };
+    if (Interface const* const known = g.interfaces.find(hash, equal)) return known;
     Interface const* const made = g.crate.emplace<ScaleOffsetInterface<T>>(wanted);
-    g.interfaces.emplace(hash, made);
+    g.interfaces.insert(hash, *made);
     return made;
   });
 }

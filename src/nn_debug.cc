@@ -44,7 +44,7 @@ template <class F> std::vector<std::byte> serialized(pelk::Allocator* allocator,
 
 }  // namespace
 
-void NnDebugDumper::nndebug_capture_phase(OpDefMap const& opdefs) {
+void NnDebugDumper::nndebug_capture_phase(IdMap<OpDefPtr> const& opdefs) {
   phases_.push_back(serialized(nullptr, [&](pelk::Serializer& s) {
     s.serialize_uint32(std::ranges::count_if(opdefs, [](auto const& entry) { return !!entry.second.def; }));
     for (auto const& [id, entry] : opdefs)

@@ -7,10 +7,7 @@
 
 using pelk::OpIoPtrs;
 
-Op::Op(Graph& g, uint64_t id) : graph_(g) { g.op_ids[this] = id; }
 Op::Op(Graph& g, pelk::Deserializer& d) : Op(g, d.deserialize_uint64()) {}
-
-uint64_t Op::id() const { return graph_.op_ids.at(this); }
 
 void Op::serialize_common(pelk::Serializer& s) const {
   s.serialize_type(pelk::Serializer::op, get_type_extended(), true_name());

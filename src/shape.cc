@@ -50,13 +50,12 @@ Extent read(uint32_t code, Deserializer& d) {
 }  // namespace
 
 template <uint32_t N> Shape<N> const* Shape<N>::canonical_shape(Graph& g, Shape const& s) {
-  auto& shapes = g.shapes[N - 1];
+  auto& shapes = std::get<N - 1>(g.shapes);
   uint32_t const hash = hash_of(s);
-  auto const [first, last] = shapes.equal_range(hash);
-  for (auto i = first; i != last; ++i)
-    if (auto const known = static_cast<Shape const*>(i->second); *known == s) return known;
+  if (Shape const* const known = shapes.find(hash, [&](Shape const& other) { return other == s; }))
+    return known;
   Shape const* const made = g.crate.emplace<Shape>(s);
-  shapes.emplace(hash, made);
+  shapes.insert(hash, *made);
   return made;
 }
 

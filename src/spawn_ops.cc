@@ -16,7 +16,6 @@ class SpawnOp final : public pelk::StartOp {
     return 0;
   }
   RunItem compile() const override {
-    graph().background_ops[&bundle().returned] = worker_.get();
     return {pelk::os_spawn_workitem, &graph().spawn_work_items.emplace_back(work(worker_->compile()))};
   }
   uint64_t get_flag_word() const override { return pelk::for_zel | pelk::move_early; }

@@ -160,7 +160,7 @@ GraphStatus search(Graph const& graph, Network const& network, Nodes& order, Sta
 }  // namespace
 }  // namespace st_cut
 
-GraphStatus Graph::schedule_for_alloc(std::map<uint64_t, OpPtr> const& op_map, std::vector<uint64_t>& order,
+GraphStatus Graph::schedule_for_alloc(IdMap<OpPtr> const& op_map, std::vector<uint64_t>& order,
                                       uint64_t& next_id) {
   using namespace st_cut;
   Ops const ops(op_map);

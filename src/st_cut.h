@@ -11,6 +11,7 @@
 #include <span>
 #include <vector>
 
+#include "include/id_map.h"
 #include "include/op.h"
 
 namespace st_cut {
@@ -51,7 +52,7 @@ using Neighbours = ByNode<uint32_t>;
 
 // The ops that are scheduled: all that aren't constant, in the order of their ids.
 struct Ops {
-  explicit Ops(std::map<uint64_t, OpPtr> const&);
+  explicit Ops(IdMap<OpPtr> const&);
   uint32_t size() const { return uint32_t(ops.size()); }
 
   std::vector<Op const*> ops;

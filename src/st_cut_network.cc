@@ -7,8 +7,8 @@
 
 namespace st_cut {
 
-Ops::Ops(std::map<uint64_t, OpPtr> const& op_map) {
-  std::unordered_map<Tensor const*, uint32_t> numbers;
+Ops::Ops(IdMap<OpPtr> const& op_map) {
+  pelk::minObj::hashmap<Tensor const*, uint32_t, false> numbers;
   for (auto const& [id, op] : op_map) {
     if (op->is_const()) continue;
     first_tensor.push_back(uint32_t(tensors.size()));
@@ -24,9 +24,9 @@ Ops::Ops(std::map<uint64_t, OpPtr> const& op_map) {
   Nodes last_reader(tensors.size(), size());
   for (uint32_t reader = 0; reader < size(); ++reader)
     for (uint32_t i = 0; i < ops[reader]->num_inputs_outputs().inputs; ++i)
-      if (auto const t = numbers.find(ops[reader]->get_input_output(i, true));
-          t != numbers.end() && std::exchange(last_reader[t->second], reader) != reader)
-        reads.push_back({t->second, reader});
+      if (auto const* const t = numbers.find(ops[reader]->get_input_output(i, true));
+          t && std::exchange(last_reader[t->value], reader) != reader)
+        reads.push_back({t->value, reader});
 }
 
 namespace {

@@ -52,7 +52,7 @@ TEST_F(DummyOps, StandWhereTheirOutputsAreNeeded) {
   std::vector<uint64_t> const expected = ids({x, y, same, q, p, r, sum, last});
   EXPECT_EQ(graph.process_null_ops_to_dummy(run_list, null_ops), 0);
   EXPECT_EQ(ids(run_list), expected);
-  EXPECT_FALSE(graph.op_map.count(unread_id));
+  EXPECT_FALSE(graph.op_map.contains(unread_id));
 
   Op const& dummy = *graph.op_map.at(same_id);
   EXPECT_EQ(dummy.num_inputs_outputs().inputs, 0);

@@ -66,7 +66,7 @@ TEST_F(DefinitionTables, ShareNoConstantThatIsDead) {
 
   graph.delete_opdef_if_no_refs({2});
   ASSERT_EQ(graph.collect_deletable_nodes(), 0);
-  EXPECT_TRUE(graph.constants.empty());
+  EXPECT_EQ(graph.constants.size(), 0);
 }
 
 TEST_F(DefinitionTables, RedirectConsumers) {
@@ -88,7 +88,7 @@ TEST_F(DefinitionTables, RedirectConsumers) {
   EXPECT_EQ(consumers_of(3), Ids{});
   EXPECT_EQ(graph.real_id({1}).id, 2);
 
-  graph.opdefs.at(2).consumers.insert({4, 0xBAD});  // which don't read it, or don't exist
+  for (uint64_t const id : {4, 0xBAD}) graph.opdefs.at(2).consumers.insert(id);  // no reader, and no node
   expect_refusal([&] { return graph.remap_id({2}, {1}); }, 0,
                  {"4094:node bad not found in remap_id", "4135:failed to find 2 refs in remap_id(2,1)"});
   EXPECT_EQ(consumers_of(1), (Ids{11, 12, 13}));

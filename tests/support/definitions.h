@@ -46,7 +46,7 @@ class Definitions : public testing::Test {
     return all;
   }
   Ids consumers_of(uint64_t id) {
-    std::set<uint64_t> const& all = graph.opdefs.at(id).consumers;
+    IdSet const& all = graph.opdefs.at(id).consumers;
     return {all.begin(), all.end()};
   }
   // All nodes but the shapes.
