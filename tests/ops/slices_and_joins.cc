@@ -238,23 +238,42 @@ TEST(SlicesAndJoins, JoinsOfFewChannelsAreCut) {
 }
 
 TEST(SlicesAndJoins, ThreeProductsWithOneChannelBecomeOne) {
-  auto const result = [](DType type, uint32_t depth, float step_of_c, char const* tile_height = "8") {
+  struct Outputs {
+    OutputDef x, a, c, join;  // the constants are a, a and c
+  };
+  auto const rewrite = [](Outputs const& of, char const* tile_height = "8") {
     test::Rewriting rewritten(concat_rules);
     rewritten.only(2000).vtcm_size = 1;
     rewritten.options.set_option("tile_height", tile_height);
-    rewritten.leaf("x", image(1, 1, depth, type));
-    rewritten.constant("a", image(1, 1, depth, type), std::vector<uint32_t>(depth));
-    rewritten.constant("c", image(1, 1, depth, type, step_of_c), std::vector<uint32_t>(depth));
+    rewritten.leaf("x", of.x);
+    rewritten.constant("a", of.a, std::vector<uint32_t>(2));
+    rewritten.constant("c", of.c, std::vector<uint32_t>(2));
     auto const product = [](Tag constant) { return like("x", Op("Mul", "x", constant)); };
-    return rewritten(Op("Concat", number(3), product("a"), product("a"), product("c")),
-                     image(1, 1, 3 * depth, type));
+    rewritten(Op("Concat", number(3), product("a"), product("a"), product("c")), of.join);
+    return rewritten;
   };
+  auto const text = [](test::Rewriting const& r) { return test::text(*r.graph, r.result); };
+  auto const words = [](uint32_t w, uint32_t d, float step) { return image(1, w, d, QUInt16, step); };
+  OutputDef const x = words(1, 1, 2), a = words(1, 1, 4), join = words(1, 3, 8);
   for (char const* const tile_height : {"8", "1", "abc"})
-    EXPECT_EQ(result(QUInt16, 1, 1, tile_height),
+    EXPECT_EQ(text(rewrite({x, a, a, join}, tile_height)),
               "ForceFormat_Flat(Mul_flat(Concat(3, {0}, {0}, {0}), Tile_depth_thrice(x)))");
-  EXPECT_EQ(occurrences(result(QUint8, 1, 1), "Mul("), 3u);
-  EXPECT_EQ(occurrences(result(QUInt16, 2, 1), "Mul("), 3u);
-  EXPECT_EQ(occurrences(result(QUInt16, 1, 2), "Mul("), 3u);
+
+  // Both operands hold the codes that they are made of.
+  test::Rewriting const merged = rewrite({x, a, a, join});
+  Replacement const r(*merged.graph);
+  OpRef const product = r.input(merged.result, 0);
+  EXPECT_EQ(r.outdef(r.input(product, 0)).stepsize, a.stepsize);
+  EXPECT_EQ(r.outdef(r.input(product, 1)).stepsize, x.stepsize);
+
+  OutputDef const byte = image(1, 1, 1), deep = words(1, 2, 4);
+  Outputs const left_alone[] = {{byte, a, a, join},
+                                {x, a, a, image(1, 1, 3)},
+                                {deep, deep, deep, words(1, 6, 8)},
+                                {x, a, words(1, 1, 2), join},
+                                {words(2, 1, 2), a, a, words(2, 3, 8)}};
+  for (Outputs const& of : left_alone)
+    EXPECT_EQ(occurrences(text(rewrite(of)), "Mul("), 3u) << &of - left_alone;
 }
 
 TEST(SlicesAndJoins, JoinsThatMakeNoSenseAreLeftAlone) {
@@ -281,6 +300,10 @@ TEST(SlicesAndJoins, JoinsThatMakeNoSenseAreLeftAlone) {
         [&, op = op] { EXPECT_EQ(occurrences(rewritten(op, image(4, 8, 32, Float32)), "x, x)"), 1u); });
     EXPECT_TRUE(said.ends_with(message) && occurrences(said, "\n") == occurrences(message, "\n")) << said;
   }
+  rewritten.leaf("thin", image(8, 8, 1));
+  EXPECT_EQ(rewritten(Op("Concat", number(3), "thin", "thin", "thin"), image(8, 8, 3, DType::UNKNOWN)),
+            "Concat(3, thin, thin, thin)")
+      << "its elements have no size";
 }
 
 TEST(SlicesAndJoins, WhereInputsLieInAJoin) {

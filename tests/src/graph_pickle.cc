@@ -133,6 +133,17 @@ TEST_F(Pickles, OneWithABadRecordIsNotRegistered) {
   EXPECT_EQ(Graph(1, d, true).get_status(), 95);
 }
 
+// The op would take it for a tensor of its own class.
+TEST_F(Pickles, OneWithAnOperandOfAnotherClassIsRefused) {
+  chain(g, {"Step"});
+  ASSERT_EQ(g->prepare(), 0);
+  Op &input = *g->run_list.front(), &step = **std::ranges::find(g->run_list, 2, &Op::id);
+  Tensor const* const shape = input.get_input_output(0, true);
+  ASSERT_TRUE(step.set_input(0, shape));
+  EXPECT_PRED2(ends_with, printed_by([&] { EXPECT_EQ(read(stored_words(*g)), 0u); }),
+               "op with operands of another class\n");
+}
+
 TEST_F(Pickles, OnlyPreparedGraphsAreStored) {
   build();
   EXPECT_THROW(g->stored(), std::runtime_error);

@@ -41,7 +41,16 @@ class AwkwardOp : public pelk::TypicalOp<test::step_impl<0>> {
   void* const large_ = graph().allocator->new_block(16 << 20, 2048, MemoryClass::TCM);
 };
 
-void awkward_ops() { pelk::row<AwkwardOp>("Awkward", DEFAULT, 0); }
+// Reads no other tensors than those it was made with.
+struct StubbornOp : pelk::TypicalOp<toy_add_impl<cls::Int32>> {
+  using TypicalOp::TypicalOp;
+  bool set_input(uint32_t, Tensor const*) override { return false; }
+};
+
+void awkward_ops() {
+  pelk::row<AwkwardOp>("Awkward", DEFAULT, 0);
+  pelk::row<StubbornOp>("Stubborn", DEFAULT, 0);
+}
 
 class Preparation : public test::ScriptedGraph {
  protected:
@@ -146,6 +155,22 @@ TEST_F(Preparation, MissingNode) {
   expect_failure(8, Graph::unprepared, "371:prepare() when not in CONSTRUCTION state. state = 0");
 }
 
+// The slice of a join brings about a clean-up between the passes.
+TEST_F(Preparation, EqualNodesWithOtherOutputs) {
+  OutputDef const twice = {4, DType::Int32, {1, 1, 1, 8}}, zeros = {4, DType::Int32};
+  int32_t const axis = 3;
+  g.add("Input", 1, {});
+  g.add("ToySort", 2, {{1, 0}, {1, 0}}, 2);
+  g->append_node("ToySort", 3, {{{1, 0}, {1, 0}}}, {{g.image, twice}});
+  g->append_const_node(4, {0, DType::Int32}, &axis, sizeof axis);
+  g->append_const_node(5, zeros, nullptr, 0);
+  g->append_const_node(6, g.image, nullptr, 0);
+  g->append_node("Concat", 7, {{{4, 0}, {2, 0}, {2, 1}}}, {{twice}});
+  g.add("Slice_shape", 8, {{7, 0}, {5, 0}, {6, 0}});
+  g.add("Output", 9, {{8, 0}, {3, 1}}, 0);
+  expect_failure(17, Graph::unprepared, "1007:Prepare failed during optimization with err:-1");
+}
+
 TEST_F(Preparation, NoOpForConstants) {
   constant_chain({"Unheard of"});
   expect_failure(18, Graph::unprepared, "490:Graph prepare failed with err:-1");
@@ -207,6 +232,21 @@ TEST_F(Preparation, OpLargerThanTheFastMemory) {
   script.greedy = [] { return true; };
   expect_failure(13, Graph::preparing,
                  "597:Cannot schedule this graph as tcm required exceed available limit");
+}
+
+// No lack of memory, so no further attempt.
+TEST_F(Preparation, OpRefusesWhatIsFilled) {
+  g.add("Input", 1, {});
+  g.add("Step", 2, {{1, 0}});
+  g.add("flat_to_vtcm", 3, {{2, 0}});
+  g.add("ToyAdd", 4, {{3, 0}, {3, 0}});
+  g.add("Step", 5, {{4, 0}});  // meanwhile the result of 3 is spilled
+  g.add("Stubborn", 6, {{3, 0}, {5, 0}});
+  g.add("Output", 7, {{6, 0}}, 0);
+  g->options.sched_threshold_ratio = 1e-6;
+  g->options.sched_threshold_reduction_list = "1e-7";
+  expect_failure(19, Graph::preparing, "737:insert_spill_fill failure with graph status: -1");
+  EXPECT_EQ(attempts(), 1);
 }
 
 TEST_F(Preparation, ListOfReductionsWithoutNumbers) {

@@ -41,7 +41,11 @@ TEST_F(MatrixUnitPowerThreaded, StaysBetweenRunsThatFollowEachOther) {
   sleep_for(milliseconds(50));
   TimePoint const last_run;
   run();
-  while (platform::matrix_unit_powered()) sleep_for(milliseconds(5));
+  constexpr uint64_t patience = 20'000'000;
+  while (platform::matrix_unit_powered()) {
+    ASSERT_LT(TimePoint().usec_after(last_run), patience) << "it stays on";
+    sleep_for(milliseconds(5));
+  }
   EXPECT_GE(TimePoint().usec_after(last_run), 300'000u);
   EXPECT_EQ(platform::take_power_votes().size(), 2u) << "one vote on, one off";
   nn_os_deinit_perf_hysteresis();

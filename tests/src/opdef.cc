@@ -95,6 +95,11 @@ TEST_F(OpDefTest, IsRefusedWhereItCouldNotBeUsed) {
   EXPECT_THROW(read(words), std::runtime_error);
 
   uint8_t const bytes[100] = {};
+  words = words_of(OpDef_Const(graph, {8}, image, bytes, 24));
+  words[0] = 0;
+  EXPECT_TRUE(read<OpDef_Const>(words).has(opdef_flag_constbase));
+  words.end()[-1 - 24 / 4] = 0x7FFFFFFF;  // bytes
+  EXPECT_THROW(read<OpDef_Const>(words), std::length_error);
   OutputDef const cube = {3, DType::QUint8, {2, 3, 4}},
                   huge = {4, DType::Float32, {1u << 31, 1u << 31, 4, 1}};
   OutputDef const code = {0, DType::QUint8}, number = {0, DType::Int32};

@@ -107,12 +107,14 @@ TEST(Rules, Shapes) {
   made.constant<int32_t>("no axes", {4, Int32, {1, 1, 1, 4}}, {0, 1, 2, 8});
   made.leaf("five", {5, Int32, {1, 2, 3, 4, 5}});
   made.leaf("s", {4, Int32, {1, 2, 2, 1}});
+  made.leaf("no stride", {4, Int32, {1, 0, 0, 1}});
   OutputDef const output = {4, QUint8, {1, 12, 12, 16}, 0, 1};
   struct {
     Tree tree;
     char const* result;
   } const cases[] = {
       {conv_same_padded_size("x", "f", "s"), "[1, 7, 7, 8]"},
+      {conv_same_padded_size("x", "f", "no stride"), "[1, 6, 5, 8]"},
       {conv_same_before("x", "f", "s"), "[0, 0, 1, 0]"},
       {pool_same_padded_size("x", "s", "s"), "[1, 6, 6, 8]"},
       {pool_same_before("x", "s", "s"), "[0, 0, 0, 0]"},
@@ -409,16 +411,43 @@ TEST(Rules, OpsWithSeveralOutputs) {
   EXPECT_EQ(g.num_consumers_of({1}), 1u);
 }
 
+// Node 2 is the op that a rule replaces.
 TEST(Rules, AFailedCleanUpEndsThePasses) {
-  asked_for = cleanup_after;
-  Graph g(1);
-  g.make_op_node(pelk::make_opname("Twins"), {1}, {{7}}, &image);  // of a node that never comes
-  g.make_op_node(pelk::make_opname("Sink"), {2}, {{1}}, nullptr);
-  std::string const said =
-      test::printed_by([&] { EXPECT_EQ(pelk::rewrite(g, test::Rewriting(twins).passes), 17); });
-  EXPECT_TRUE(said.ends_with("tarsine/src/graph:1007:Prepare failed during optimization with err:-1\n"))
-      << said;
-  EXPECT_EQ(g.state(), Graph::unprepared);
+  toy_ops();
+  static OutputDef const number = {4, Float32, {1, 1, 1, 1}, 0, 1};
+  auto const reads_what_never_comes = [](Graph& g) { g.append_node("Sink", 3, {{{2, 0}, {7, 0}}}, {}); };
+  auto const differ_but_fold_alike = [](Graph& g) {
+    float const x = 3, minus_x = -3;
+    g.append_const_node(3, number, &x, sizeof x);
+    g.append_const_node(4, number, &minus_x, sizeof minus_x);
+    g.append_node("ToyNegate", 5, {{{3, 0}}}, {{number}});
+    g.append_node("Two", 6, {{{2, 0}, {4, 0}}}, {{image, image}});
+    g.append_node("Two", 7, {{{2, 0}, {5, 0}}}, {{image, floats}});
+    g.append_node("Sink", 8, {{{6, 1}, {7, 1}}}, {});
+  };
+  struct {
+    char const* op;
+    size_t outputs;
+    uint32_t flag;
+    void (*rest)(Graph&);
+    std::string step;
+  } const cases[] = {
+      {"Two", 2, 0, reads_what_never_comes, "991:Graph prepare"},
+      {"Twins", 1, cleanup_after, reads_what_never_comes, "1007:Prepare"},
+      {"Twins", 1, const_prop_after, reads_what_never_comes, "1019:Prepare"},
+      {"Twins", 1, const_prop_after, differ_but_fold_alike, "1025:Prepare"},
+  };
+  for (auto const& c : cases) {
+    asked_for = c.flag;
+    Graph g(1);
+    g.append_node("x", 1, {}, {{image}});
+    g.append_node(c.op, 2, {{{1, 0}}}, std::vector(c.outputs, image));
+    c.rest(g);
+    test::Rewriting const all({twins, outputs});
+    EXPECT_PRED2(test::ends_with, test::printed_by([&] { EXPECT_EQ(pelk::rewrite(g, all.passes), 17); }),
+                 "tarsine/src/graph:" + c.step + " failed during optimization with err:-1\n");
+    EXPECT_EQ(g.state(), Graph::unprepared);
+  }
 }
 
 // Whatever the graph, rewriting comes to an end.
