@@ -300,8 +300,8 @@ TEST(SlicesAndJoins, JoinsThatMakeNoSenseAreLeftAlone) {
         [&, op = op] { EXPECT_EQ(occurrences(rewritten(op, image(4, 8, 32, Float32)), "x, x)"), 1u); });
     EXPECT_TRUE(said.ends_with(message) && occurrences(said, "\n") == occurrences(message, "\n")) << said;
   }
-  rewritten.leaf("thin", image(8, 8, 1));
-  EXPECT_EQ(rewritten(Op("Concat", number(3), "thin", "thin", "thin"), image(8, 8, 3, DType::UNKNOWN)),
+  rewritten.leaf("thin", image(20, 8, 1));
+  EXPECT_EQ(rewritten(Op("Concat", number(3), "thin", "thin", "thin"), image(20, 8, 3, DType::UNKNOWN)),
             "Concat(3, thin, thin, thin)")
       << "its elements have no size";
 }

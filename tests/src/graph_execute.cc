@@ -193,6 +193,29 @@ TEST_F(ExecutionThreaded, EndsWhereAYieldGetsNothingBack) {
   }
 }
 
+// The other way round, it would wait for the turn of a run that waits for the fast memory.
+TEST_F(ExecutionThreaded, AYieldTakesTheTurnBeforeTheFastMemory) {
+  prepare({"Step"});
+  test::SmallGraph other;
+  chain(other, {"ToyNegate"});
+  ASSERT_EQ(other->prepare(), 0);
+  auto const until_wanted = [](VtcmData& held) {
+    while (!vtcm_release_requested(held)) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  };
+  std::jthread taker;
+  on_step = [&](int32_t) {
+    taker = std::jthread([&] {
+      VtcmCacheInstance const held(other->vtcm);
+      until_wanted(other->vtcm);
+      EXPECT_FALSE(std::unique_lock(pelk::execution_mutex(), std::try_to_lock));
+    });
+    until_wanted(g->vtcm);
+    return 101;
+  };
+  EXPECT_EQ(g.run(start), after(1));
+  EXPECT_EQ(yields_of(*g), 1u);
+}
+
 // In a yield the turn is free. Another graph may take it; whoever wants this graph waits for the run's end.
 TEST_F(ExecutionThreaded, OthersGetTheTurnButNotTheGraph) {
   constexpr int32_t steps = 8, rounds = 6;
