@@ -15,10 +15,33 @@ using Record = Graph::GraphOrdering::record;
 // Levels of records that have none yet.
 constexpr uint32_t unplaced = ~0u, on_path = ~0u - 1;
 
-// Finds levels from the sinks down, depth first.
+// Finds levels from the sinks down, depth first. The definitions lie all over the heap, and each step of such
+// a search would wait for the next one: so it goes by a copy of who reads whom, made in one walk.
 class LevelFinder {
  public:
-  explicit LevelFinder(Graph& g) : graph_(g) {}
+  // Makes the records.
+  explicit LevelFinder(Graph& g) : records_(g.ordering.records) {
+    std::vector<OpRef> read;
+    records_.reserve(g.opdefs.size());
+    for (auto& [id, entry] : g.opdefs) {
+      OpDef* const def = entry.def.get();
+      entry.record = records_.size();
+      if (def && !def->inputs.empty()) {
+        records_.push_back({id, def, !def->has(opdef_flag_no_fold), unplaced});
+        read.insert(read.end(), def->inputs.begin(), def->inputs.end());
+        if (entry.consumers.empty()) sinks.push_back(&records_.back());
+      } else {
+        records_.push_back({id, def, def && def->has(opdef_flag_const), 0});
+        ++sources;
+      }
+      first_input_.push_back(read.size());
+    }
+    inputs_.reserve(read.size());
+    for (OpRef const input : read) {
+      auto const at = g.opdefs.find(input.id);
+      inputs_.push_back(at == g.opdefs.end() ? nullptr : &records_[at->second.record]);
+    }
+  }
 
   // Gives a level to the record and to all that it reads. False for a loop.
   bool place(Record& sink) {
@@ -30,7 +53,7 @@ class LevelFinder {
         path_.pop_back();
         continue;
       }
-      Record* const input = find(visit.inputs.front());
+      Record* const input = visit.inputs.front();
       if (input && input->level == on_path) return false;
       if (input && input->level == unplaced) {
         enter(*input);
@@ -43,26 +66,25 @@ class LevelFinder {
     return true;
   }
 
+  size_t sources = 0;          // how many read nothing
+  std::vector<Record*> sinks;  // of the others, those that nobody reads
+
  private:
   struct Visit {
     Record* record;
-    std::span<OpRef const> inputs;  // those that `level` doesn't count yet
+    std::span<Record* const> inputs;  // those that `level` doesn't count yet
     uint32_t level = 0;
   };
 
   void enter(Record& r) {
+    size_t const i = &r - records_.data();
     r.level = on_path;
-    r.const_derived = !r.def->has(opdef_flag_no_fold);
-    path_.push_back({&r, r.def->inputs});
+    path_.push_back({&r, {inputs_.data() + first_input_[i], inputs_.data() + first_input_[i + 1]}});
   }
 
-  // Null for a node that the graph has never heard of.
-  Record* find(OpRef node) const {
-    auto const at = graph_.opdefs.find(node.id);
-    return at == graph_.opdefs.end() ? nullptr : &graph_.ordering.records[at->second.record];
-  }
-
-  Graph& graph_;
+  std::vector<Record>& records_;
+  std::vector<Record*> inputs_;  // record by record; null for a node that the graph has never heard of
+  std::vector<size_t> first_input_ = {0};  // of each record, and the end
   std::vector<Visit> path_;
 };
 
@@ -71,31 +93,22 @@ class LevelFinder {
 GraphStatus Graph::order_nodes(bool make_sorted) {
   if (ordering.valid) return 0;
   ordering.clear();
-  std::vector<Record>& records = ordering.records;
-  records.reserve(opdefs.size());
-  std::vector<Record*> sinks;
-  size_t sources = 0;
-  for (auto& [id, entry] : opdefs) {
-    entry.record = records.size();
-    bool const source = !entry.def || entry.def->inputs.empty();
-    bool const constant = entry.def && entry.def->has(opdef_flag_const);
-    records.push_back({id, entry.def.get(), constant, source ? 0 : unplaced});
-    sources += source;
-    if (!source && entry.consumers.empty()) sinks.push_back(&records.back());
-  }
   auto const refuse = [this](char const* message) {
     log_line("%s", message);
     ordering.clear();
     return 255;
   };
-  if (sources == 0 || (sinks.empty() && sources != records.size()))
-    return refuse("tarsine/src/graph:4510:Cannot order graph - must have sources and sinks");
   LevelFinder finder(*this);
-  for (Record* const sink : sinks)
+  if (finder.sources == 0 || (finder.sinks.empty() && finder.sources != opdefs.size()))
+    return refuse("tarsine/src/graph:4510:Cannot order graph - must have sources and sinks");
+  for (Record* const sink : finder.sinks)
     if (!finder.place(*sink)) return refuse("tarsine/src/graph:4557:Cannot order graph - loop detected");
 
-  for (Record& r : records) {
-    if (r.level == unplaced) r.level = 0;  // in or before a loop that no sink reads
+  for (Record& r : ordering.records) {
+    if (r.level == unplaced) {  // in or before a loop that no sink reads
+      r.level = 0;
+      r.const_derived = r.def->has(opdef_flag_const);
+    }
     ordering.levels = std::max(ordering.levels, r.level + 1);
   }
   if (make_sorted) ordering.make_sorted_optrs();
