@@ -6,10 +6,10 @@
 #include <chrono>
 #include <condition_variable>
 #include <cstring>
-#include <deque>
 #include <map>
 #include <mutex>
 #include <thread>
+#include <vector>
 
 #include "platform/testing.h"
 
@@ -42,6 +42,7 @@ class resource_manager {
     vtcm_bytes_ = std::max(vtcm_bytes_, there);
     wanted.vtcm = vtcm_;
     clients_.emplace(++last_, client{wanted.release, wanted.argument});
+    if (queue_.capacity() < clients_.size()) queue_.reserve(2 * clients_.size());  // or a run would allocate
     return last_;
   }
 
@@ -61,7 +62,7 @@ class resource_manager {
     for (bool late = false; holder_ != context;) {
       if (!clients_.contains(context)) return FAILED;  // ended while it waited
       if (!holder_ && queue_.front() == context) {
-        queue_.pop_front();
+        queue_.erase(queue_.begin());
         holder_ = context;
         changed_.notify_all();  // the others in the queue ask for it
       } else if (late) {
@@ -151,7 +152,7 @@ class resource_manager {
   uint32_t vtcm_bytes_ = 0;  // the most there ever was
   std::map<unsigned, client> clients_;
   unsigned last_ = 0;
-  std::deque<unsigned> queue_;  // those that wait for the memory, in their order
+  std::vector<unsigned> queue_;  // those that wait for the memory, in their order
   unsigned holder_ = 0, times_held_ = 0;
   bool overwriter_waits_ = false;  // see platform::request_release()
   bool unit_locked_ = false;

@@ -1,37 +1,48 @@
 #include "platform/vek.h"
 
 #include <algorithm>
-#include <deque>
-#include <map>
 #include <mutex>
+#include <vector>
 
 #include "platform/testing.h"
 
 namespace {
 
 constexpr uint32_t idle_hertz = 300'000'000, hertz_per_level = 150'000'000;
-constexpr size_t requests_kept = 1000;
+constexpr size_t requests_kept = 1000, usual_clients = 256;
 
 struct votes {
+  void* client;
   uint8_t clock_level = 0;
   bool matrix_unit = false;
 };
 
-// Never destroyed: graphs may give up their votes at the very end.
+// Every run votes, and a run allocates nothing: the books have their room from the start. Never destroyed:
+// graphs may give up their votes at the very end.
 struct power_service {
+  power_service() {
+    clients.reserve(usual_clients);
+    requests.reserve(requests_kept);
+  }
+  votes& votes_of(void* client) {
+    auto const known = std::ranges::find(clients, client, &votes::client);
+    return known != clients.end() ? *known : clients.emplace_back(client);
+  }
+
   std::mutex lock;
-  std::map<void*, votes> clients;
-  std::deque<platform::power_vote> requests;  // the last ones
+  std::vector<votes> clients;
+  std::vector<platform::power_vote> requests;  // the last ones
 };
 power_service& service() {
   static power_service& only = *new power_service;
   return only;
 }
+[[maybe_unused]] power_service const& made_before_any_run = service();
 
 int destroy_client(void* client) {
   if (auto const failure = platform::failure_of("VEK_power_destroy_client")) return *failure;
   std::lock_guard guard(service().lock);
-  service().clients.erase(client);
+  std::erase_if(service().clients, [&](votes const& v) { return v.client == client; });
   return 0;
 }
 
@@ -42,7 +53,7 @@ int (*VEK_power_destroy_client)(void* client) = destroy_client;
 int VEK_power_set(void* client, VEK_power_request const* request) {
   if (auto const failure = platform::failure_of("VEK_power_set")) return *failure;
   std::lock_guard guard(service().lock);
-  votes& vote = service().clients[client];
+  votes& vote = service().votes_of(client);
   if (request->type == VEK_power_request::clocks) {
     vote.clock_level = request->enable ? std::max(request->core.target, request->bus.target) : 0;
   } else if (request->type == VEK_power_request::matrix_unit) {
@@ -51,7 +62,8 @@ int VEK_power_set(void* client, VEK_power_request const* request) {
     return -1;
   }
   auto& requests = service().requests;
-  if (requests.size() == requests_kept) requests.pop_front();
+  if (requests.size() == requests_kept)
+    requests.erase(requests.begin(), requests.begin() + requests_kept / 2);
   requests.push_back({client, *request});
   return 0;
 }
@@ -61,7 +73,7 @@ int VEK_power_get(void*, VEK_power_query* query) {
   if (query->type != VEK_power_query::clock) return -1;
   std::lock_guard guard(service().lock);
   uint32_t level = 0;
-  for (auto const& [client, vote] : service().clients) level = std::max<uint32_t>(level, vote.clock_level);
+  for (votes const& vote : service().clients) level = std::max<uint32_t>(level, vote.clock_level);
   query->hertz = idle_hertz + level * hertz_per_level;
   return 0;
 }
@@ -77,5 +89,5 @@ std::vector<platform::power_vote> platform::take_power_votes() {
 
 bool platform::matrix_unit_powered() {
   std::lock_guard guard(service().lock);
-  return std::ranges::any_of(service().clients, [](auto& client) { return client.second.matrix_unit; });
+  return std::ranges::any_of(service().clients, &votes::matrix_unit);
 }

@@ -53,6 +53,7 @@ GraphStatus Graph::compile() {
   add({run_end, this});
   add({never_reached, nullptr});
   run.entries = executable.data();
+  last_run_.yields.reserve(executable.size());  // each comes behind another step
 
   constexpr size_t records_per_op = 4;  // its step, its work in the background, its dump, and the graph's own
   trace_buffer.resize(records_per_op * run_list.size());

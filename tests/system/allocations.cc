@@ -2,7 +2,9 @@
 #include <atomic>
 #include <cerrno>
 
+#include "platform/testing.h"
 #include "tests/support/client.h"
+#include "tests/support/yields.h"
 
 static std::atomic<size_t> allocations;
 
@@ -66,17 +68,33 @@ TEST(AllocationsThreaded, ARunMakesNone) {
   tarsine_nn_tensordef const in = {1, 64, 64, 32, image.data(), 4 * elements, 4 * elements, 0};
   tarsine_nn_tensordef out[] = {{1, 64, 64, 32, codes.data(), elements, 0, 0},
                                 {1, 64, 64, 32, floats.data(), 4 * elements, 0, 0}};
-  // The stand-in for the power service keeps its books on the heap; it is not asked while the unit is on.
-  ASSERT_EQ(nn_os_kro_power_on(read.power_client()), 0);
-  for (Graph* const graph : {&n.graph(), &read, &read}) {
+  for (int run = 0; run < 600; ++run) {  // a list that grows with the runs would need more room by then
+    Graph& graph = run % 2 ? read : n.graph();
     floats.back() = 0;
     size_t const before = allocations;
-    GraphStatus const status = graph->execute({&in, 1}, out);
-    EXPECT_EQ(allocations - before, 0u);
-    EXPECT_EQ(status, 0);
-    EXPECT_EQ(floats.back(), 2.0f);
+    GraphStatus const status = graph.execute({&in, 1}, out);
+    ASSERT_EQ(allocations - before, 0u) << "in run " << run;
+    ASSERT_EQ(status, 0);
+    ASSERT_EQ(floats.back(), 2.0f);
   }
-  nn_os_kro_power_off(read.power_client());
+}
+
+TEST(AllocationsThreaded, NorDoesAYield) {
+  test::Client n;
+  n.output({n.input({1, 1, 1, 1}, DType::Float32)});
+  ASSERT_EQ(n.prepare(), 0);
+  Graph& g = n.graph();
+  g.executable[1].run = [](void const*, Graph*) { return 101; };
+  VtcmCacheInstance const held(g.vtcm);  // so that somebody can wait for it before the run begins
+  platform::request_release();
+
+  float x = 0, y = 0;
+  tarsine_nn_tensordef const in = {1, 1, 1, 1, &x, sizeof x, sizeof x, 0};
+  tarsine_nn_tensordef out = {1, 1, 1, 1, &y, sizeof y, 0, 0};
+  size_t const before = allocations;
+  EXPECT_EQ(g.execute({&in, 1}, {&out, 1}), 0);
+  EXPECT_EQ(allocations - before, 0u);
+  EXPECT_EQ(test::yields_of(g), 1u);
 }
 
 }  // namespace
