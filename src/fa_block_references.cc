@@ -34,8 +34,10 @@ uint32_t write_absent(pelk::Serializer& s, Blocks blocks) {
 }
 
 // Of blocks that go on from `previous` in equal steps, without leaving its pool. 0 where a run is not worth
-// it.
+// it; and for constants, whose blocks follow each other only in a graph that was read: that shall be written
+// as it came.
 uint32_t write_run(pelk::Serializer& s, Blocks blocks, void const* previous, PoolRecord const& pool) {
+  if (pool.mem_class == MemoryClass::Pickled) return 0;
   auto const offset = [&](void const* p) { return intptr_t(p) - intptr_t(pool.base); };
   intptr_t const step = offset(blocks[0]) - offset(previous);
   if (blocks.size() <= shortest_run || step != int16_t(step) || step % step_unit != 0) return 0;

@@ -146,24 +146,12 @@ class CheckedNetwork {
     Graph read(7, d, true);
     ASSERT_EQ(read.get_status(), 0) << (d.error_text ? d.error_text : "");
     EXPECT_TRUE(Client::execute(read, data_) == got) << "the stored graph has other results";
-    // The blocks of a constant in croutons follow each other only once it has been read: a shorter table.
-    Bytes const again = read.stored();
-    bool const shorter_tables = again.size() < pickle.size() && has_constant_croutons(client.graph());
-    EXPECT_TRUE(again == pickle || shorter_tables) << "the stored graph is stored otherwise";
+    EXPECT_TRUE(read.stored() == pickle) << "the stored graph is stored otherwise";
   }
 
   Client client;
 
  private:
-  static bool has_constant_croutons(Graph const& g) {
-    return std::ranges::any_of(g.op_map, [](auto const& entry) {
-      Op const& op = *entry.second;
-      auto const* const t =
-          op.is_const() ? dynamic_cast<LayoutTensor const*>(op.get_input_output(0, false)) : nullptr;
-      return t && t->def().layout.storage == LayoutDef::blocked;
-    });
-  }
-
   template <class F>
   Node described(std::string const& text, uint32_t id, coords size, Format format, F plain) {
     story_ += "#" + std::to_string(id) + " = " + text + " " + testing::PrintToString(size) + " " +
