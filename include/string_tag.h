@@ -37,5 +37,6 @@ class string_tag_t {
 
 // The full name of an op: "package::name", or the name itself where it has a package or begins with "$".
 string_tag_t make_opname(std::string_view name, std::string_view package = "k");
+std::string_view without_package(string_tag_t opname);
 
 }  // namespace pelk

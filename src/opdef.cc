@@ -14,8 +14,7 @@ constexpr uint16_t constant_flags = opdef_flag_const | opdef_flag_constbase;
 constexpr uint16_t unstored_flags = opdef_flag_in_const_table | opdef_flag_replaced;
 
 uint16_t flags_of(string_tag_t name, bool inputs, bool output) {
-  std::string_view own = name.view();
-  if (size_t const at = own.find("::"); at != own.npos) own.remove_prefix(at + 2);
+  std::string_view const own = without_package(name);
   if (own.empty()) return 0;
   if (own[0] == '#') return opdef_flag_const;
   if (!output) return opdef_flag_no_fold | opdef_flag_sink;

@@ -215,12 +215,6 @@ Cond can_stand_for(Ref x, Ref y) {
   };
 }
 
-static std::string_view without_package(string_tag_t op) {
-  std::string_view const name = op.view();
-  size_t const at = name.find("::");
-  return at == name.npos ? name : name.substr(at + 2);
-}
-
 bool op_not_in_special_output_list(OpDef const& op) {
   static std::set<std::string_view> const special = {"TKA_Argmax",
                                                      "TKA_Argmin",

@@ -63,4 +63,10 @@ string_tag_t make_opname(std::string_view name, std::string_view package) {
   return string_tag_t::map_str(std::string(package) + "::" + std::string(name));
 }
 
+std::string_view without_package(string_tag_t opname) {
+  std::string_view const name = opname.view();
+  size_t const at = name.find("::");
+  return at == name.npos ? name : name.substr(at + 2);
+}
+
 }  // namespace pelk
