@@ -29,9 +29,11 @@ template <class T> class ContentTable {
     if (!std::exchange(slots_[gap].object, nullptr)) return;
     --size_;
     // A search would end at the gap: an entry that is looked for through it moves there.
-    for (size_t at = wrap(gap + 1); slots_[at].object; at = wrap(at + 1))
-      if (wrap(at - home_of(slots_[at].hash)) >= wrap(at - gap))
-        std::swap(slots_[std::exchange(gap, at)], slots_[at]);
+    for (size_t at = wrap(gap + 1); slots_[at].object; at = wrap(at + 1)) {
+      if (wrap(at - home_of(slots_[at].hash)) < wrap(at - gap)) continue;
+      std::swap(slots_[gap], slots_[at]);
+      gap = at;
+    }
   }
   void clear() { *this = {}; }
   size_t size() const { return size_; }

@@ -65,7 +65,7 @@ using IntervalList = std::vector<Interval>;  // in order, none of which touch
 
 // What an op reads and writes of the fast memory.
 struct OpRanges {
-  // The units modulo 64, a bit for each. Between most ops these decide.
+  // The units modulo 64, a bit for each: most ops that share none show it here.
   uint64_t read_bits = 0, write_bits = 0;
   IntervalList reads, writes;
 };

@@ -317,8 +317,8 @@ class Graph final : public TarsineNNGraph {
     std::vector<ProfileStat::yield_record> yields;
   } last_run_;
   std::vector<Op*> entry_ops_;  // for each entry of the executable list, null for the graph's own
-  pelk::minObj::hashmap<void const*, Op const*, false>
-      traced_ops_;  // by other addresses; filled on first use
+  // By the other addresses that a trace record may hold. Filled when locate_op() first needs it.
+  pelk::minObj::hashmap<void const*, Op const*, false> traced_ops_;
 };
 
 // The fast memory that a stored, prepared graph needs, in MB, and the version of its writer.

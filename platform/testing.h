@@ -29,7 +29,7 @@ struct power_vote {
   void* client;
   VEK_power_request request;
 };
-std::vector<power_vote> take_power_votes();  // those since the last time, of many, the last hundreds
+std::vector<power_vote> take_power_votes();  // those since the last time, or at least the last 500
 bool matrix_unit_powered();                  // some client votes for it
 
 // Asks the holder of the VTCM to give it up, as if another client waited. That client then overwrites all of

@@ -141,6 +141,26 @@ TEST_P(TcmPlanners, OpsThatShareMemoryKeepTheirOrder) {
   }
 }
 
+// Also where ranges are 64 units apart, or lie across a multiple of that.
+TEST(Planners, OpsConflictExactlyWhereTheirRangesOverlap) {
+  Network n;
+  auto const blocks = n.add_blocks({{0, 0, 2048}, {1, 1, 2048}});
+  n.allocator.set_tcm_pool(nullptr, 8 << 20);
+  ASSERT_EQ(test::simple.plan(n.allocator, n.run_list), 0);
+  std::mt19937 random(1);
+  auto const somewhere = [&](size_t op) {
+    fa::BlockRecord& block = n.record(blocks[op]);
+    block.tcm_offset_units = random() % 200;
+    block.tcm_size_units = 1 + random() % (random() % 2 ? 4 : 70);
+    return n.allocator.compute_ranges(*n.run_list[op]);
+  };
+  for (int i = 0; i < 5000; ++i) {
+    fa::OpRanges const a = somewhere(0), b = somewhere(1);
+    fa::Interval const x = a.writes.at(0), y = b.writes.at(0);
+    ASSERT_EQ(blocks_conflict(a, b), x.start < y.end && y.start < x.end) << x.start << " " << y.start;
+  }
+}
+
 // Worked out by hand. All sizes and places are in units.
 TEST(Planners, Places) {
   std::vector<Network::life> const one_after_the_other = {{0, 1, 2}, {2, 3, 2}};
