@@ -11,7 +11,7 @@ namespace {
 using test::Client;
 using enum DType;
 
-constexpr test::Encoding coarse = {1 / 16.0f, 100}, fine = {1 / 32.0f, 7};
+constexpr kernels::encoding coarse = {1 / 16.0f, 100}, fine = {1 / 32.0f, 7};
 
 uint32_t shape(Client& n, coords size) { return n.constant<int32_t>(n.def(size, Int32), {}); }
 uint32_t integer(Client& n, int32_t x) { return n.constant<int32_t>({0, Int32, {1, 1, 1, 1}}, {x}); }

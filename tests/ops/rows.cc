@@ -7,7 +7,7 @@ namespace {
 
 void replace_all(std::string& text, std::string_view from, std::string_view to) {
   for (size_t at = text.find(from); at != text.npos; at = text.find(from, at + to.size()))
-    text.replace(at, from.size(), to);
+    text = text.substr(0, at).append(to).append(text, at + from.size());
 }
 
 // Leaves only what stands between `open` and the next `close`, wherever they are.

@@ -17,7 +17,7 @@ namespace test {
 
 struct Format {
   DType type;
-  Encoding codes = {};
+  kernels::encoding codes = {};
 
   float code_of(float x) const { return is_quantized(type) ? x / codes.scale + float(codes.offset) : x; }
 };

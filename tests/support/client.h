@@ -12,13 +12,9 @@
 
 #include "examples/remote_client.h"
 #include "include/graph_registry.h"
+#include "kernels/lanes.h"
 
 namespace test {
-
-struct Encoding {
-  float scale = 1;
-  int32_t offset = 0;
-};
 
 class Client {
  public:
@@ -28,11 +24,13 @@ class Client {
   }
   ~Client() { graph_registry_remove(id_); }
 
-  static OutputDef def(coords size, DType type, Encoding e = {}) {
+  static OutputDef def(coords size, DType type, kernels::encoding e = {}) {
     return {4, type, {size[0], size[1], size[2], size[3]}, e.offset, e.scale};
   }
 
-  uint32_t input(coords size, DType type, Encoding e = {}) { return node("Input", {}, size, type, e); }
+  uint32_t input(coords size, DType type, kernels::encoding e = {}) {
+    return node("Input", {}, size, type, e);
+  }
   // A graph has only one node for all its inputs.
   std::vector<uint32_t> inputs(std::vector<OutputDef> const& defs) {
     EXPECT_EQ(append("Input", {}, defs), 0);
@@ -44,7 +42,7 @@ class Client {
     return all;
   }
   uint32_t node(std::string const& op, std::vector<uint32_t> const& inputs, coords size, DType type,
-                Encoding e = {}) {
+                kernels::encoding e = {}) {
     OutputDef const d = def(size, type, e);
     EXPECT_EQ(append(op, inputs, {&d, 1}), 0) << op;
     return last_;

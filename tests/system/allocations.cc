@@ -46,7 +46,7 @@ bool has_op(Graph const& g, uint64_t flags) {
 // From its first run on, as it was prepared and as it was read.
 TEST(AllocationsThreaded, ARunMakesNone) {
   constexpr coords size = {1, 64, 64, 32};
-  test::Encoding const fine = {1 / 16.0f, 100}, coarse = {1 / 8.0f, 20};
+  kernels::encoding const fine = {1 / 16.0f, 100}, coarse = {1 / 8.0f, 20};
   test::Client n;
   uint32_t x = n.input(size, DType::Float32);
   x = n.node("Quantize", {x}, size, DType::QUint8, fine);

@@ -32,7 +32,7 @@ struct Known {
 };
 
 Known activation_network(coords size, char const* activation, DType type) {
-  test::Encoding const e = {1 / 8.0f, 100};
+  kernels::encoding const e = {1 / 8.0f, 100};
   Client n;
   n.graph().options.vtcm_mb = 1;
   uint32_t const x = n.input(size, DType::Float32), codes = n.node("Quantize", {x}, size, type, e);
