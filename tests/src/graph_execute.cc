@@ -246,9 +246,9 @@ TEST_F(ExecutionThreaded, AHandleIsDestroyedAfterItsRun) {
   std::vector<std::byte> const pickle = (*doomed)->stored();
   graph_handle const handle = graph_handle_deserialize(pickle.data(), pickle.size());
   uint32_t const id = handle->get_id();
-  std::jthread destroyer;
+  std::thread destroyer;
   on_step = [&](int32_t x) {
-    if (x == 0) destroyer = std::jthread(graph_handle_destroy, handle);
+    if (x == 0) destroyer = std::thread(graph_handle_destroy, handle);
     EXPECT_TRUE(graph_registry_find(id));
     platform::request_release();
     return 0;
