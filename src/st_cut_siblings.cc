@@ -2,6 +2,7 @@
 // of the same data. They are put into an order in which a cut may divide them.
 #include <typeinfo>
 
+#include "include/minihash.h"
 #include "src/st_cut.h"
 
 namespace st_cut {
@@ -9,10 +10,19 @@ namespace st_cut {
 namespace {
 
 // Siblings have the same key.
-uint32_t group_key(Op const& op, uint64_t id) {
-  uint32_t h = 5381;
-  for (char const* c = typeid(op).name(); *c; ++c) h = h * 33 ^ uint8_t(*c);
-  return h + uint32_t(id & 0xFFFF) * 0x4C957F2D + 0xF767814F;
+Nodes group_keys(Ops const& ops) {
+  pelk::minObj::hashmap<std::type_info const*, uint32_t, false> by_class;  // their names are long
+  Nodes keys;
+  for (Op const* const op : ops.ops) {
+    auto const [slot, is_new] = by_class.try_emplace(&typeid(*op));
+    uint32_t& h = slot->value;
+    if (is_new) {
+      h = 5381;
+      for (char const* c = typeid(*op).name(); *c; ++c) h = h * 33 ^ uint8_t(*c);
+    }
+    keys.push_back(h + uint32_t(ops.ids[keys.size()] & 0xFFFF) * 0x4C957F2D + 0xF767814F);
+  }
+  return keys;
 }
 
 // Puts a group into order. Next come those who read most of what the ones before them read, and of these, as
@@ -83,11 +93,9 @@ class Arrangement {
 std::vector<Nodes> sibling_groups(Ops const& ops, Edges const& dependencies, Neighbours const& inputs,
                                   Nodes const& levels) {
   std::map<uint32_t, Nodes> groups;
-  Nodes keys, neighbour_keys(ops.size());
-  for (uint32_t x = 0; x < ops.size(); ++x) {
-    keys.push_back(group_key(*ops.ops[x], ops.ids[x]));
-    groups[keys[x]].push_back(x);
-  }
+  Nodes const keys = group_keys(ops);
+  Nodes neighbour_keys(ops.size());
+  for (uint32_t x = 0; x < ops.size(); ++x) groups[keys[x]].push_back(x);
   for (Edge const& e : dependencies) {
     neighbour_keys[e.from] += keys[e.to];
     neighbour_keys[e.to] += keys[e.from];
@@ -98,7 +106,6 @@ std::vector<Nodes> sibling_groups(Ops const& ops, Edges const& dependencies, Nei
   for (auto const& [key, group] : groups) by_level[levels[group[0]]].push_back(key);
   std::vector<int64_t> rank(ops.size());
   auto const arrange = [&](Nodes& group) {
-    if (group.size() == 1) return;
     int64_t const n = int64_t(group.size());
     std::map<uint32_t, int64_t> alike;
     for (uint32_t const x : group) ++alike[neighbour_keys[x]];
@@ -116,8 +123,12 @@ std::vector<Nodes> sibling_groups(Ops const& ops, Edges const& dependencies, Nei
   };
   for (auto const& [level, of_level] : by_level)
     for (uint32_t const key : of_level) {
-      Nodes group = std::move(groups[key]);
-      groups.erase(key);
+      auto const found = groups.find(key);
+      if (found->second.size() == 1) {
+        rank[found->second[0]] = 0;
+        continue;
+      }
+      Nodes group = std::move(groups.extract(found).mapped());
       arrange(group);
       std::map<uint32_t, Nodes> parts;
       for (uint32_t const x : group) {
