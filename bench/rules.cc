@@ -144,6 +144,7 @@ std::unique_ptr<Graph> chain(Link link, uint32_t nodes, bool backwards) {
 void rewrite(benchmark::State& state, pelk::OptimizationPasses const& passes, Link link, bool backwards) {
   keep_heap_warm();
   uint32_t const nodes = uint32_t(state.range(0));
+  pelk::rewrite(*chain(link, nodes, backwards), passes);  // warms up
   size_t made = 0;
   for (auto _ : state) {
     state.PauseTiming();

@@ -31,6 +31,13 @@ template <class T> class IdMap : private std::map<uint64_t, T> {
     return entry != end() ? entry->second : throw std::out_of_range("map::at:  key not found");
   }
   T const& at(uint64_t id) const { return const_cast<IdMap*>(this)->at(id); }
+  // A guess that reads no entry: the value of this id, or of the one that has counted on from it so far. It
+  // may be null, or that of any other id.
+  T const* peek(uint64_t id, size_t further = 0) const {
+    std::vector<Shortcut> const& table = id < first_made ? given_ : made_;
+    uint64_t const number = number_of(id) + further;
+    return number < table.size() && table[number].entry != end() ? &table[number].entry->second : nullptr;
+  }
 
   // The entry of the id, with a default value where it is new.
   iterator try_emplace(uint64_t id) {

@@ -5,6 +5,7 @@
 #include "include/graph.h"
 #include "include/log.h"
 #include "include/nndebug.h"
+#include "src/fetch_ahead.h"
 
 namespace {
 
@@ -116,14 +117,17 @@ class Folder {
 }  // namespace
 
 int Graph::const_prop(bool tolerant) {
-  std::vector<OpDef const*> nodes;  // the ordering ends with the first change
+  std::vector<OpRef> nodes;  // the ordering ends with the first change
   for (GraphOrdering::record const* const r : ordering.sorted)
     if (r->const_derived && !r->def->has(opdef_flag_const) && !r->def->has(opdef_flag_out))
-      nodes.push_back(r->def);
+      nodes.push_back({r->id});
 
   Folder folder(*this, tolerant);
   GraphStatus status = 0;
-  for (size_t i = 0; i < nodes.size() && !failed(status); ++i) status = folder.fold(*nodes[i]);
+  for (size_t i = 0; i < nodes.size() && !failed(status); ++i) {
+    pelk::FetchAhead(opdefs).along(std::span(nodes).subspan(i));
+    status = folder.fold(*find(nodes[i]));
+  }
   return (status & 0xFF) | (folder.any_folded ? something_folded : 0);
 }
 

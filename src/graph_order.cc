@@ -5,6 +5,9 @@
 
 #include "include/graph.h"
 #include "include/log.h"
+#include "src/fetch_ahead.h"
+
+using pelk::FetchAhead;
 
 // ---- Order
 
@@ -24,6 +27,7 @@ class LevelFinder {
     std::vector<OpRef> read;
     records_.reserve(g.opdefs.size());
     for (auto& [id, entry] : g.opdefs) {
+      FetchAhead(g.opdefs).behind({id});
       OpDef* const def = entry.def.get();
       entry.record = records_.size();
       if (def && !def->inputs.empty()) {
@@ -198,6 +202,7 @@ GraphStatus Graph::remove_dead_code(bool strict) {
   for (auto next = opdefs.begin(); next != opdefs.end();) {
     auto const at = next++;
     auto const& [id, entry] = *at;
+    FetchAhead(opdefs).behind({id});
     if (strict && entry.def && is_stray_out(*this, *entry.def)) sound = false;
     if (entry.consumers.empty()) {
       if (!entry.def) {
@@ -219,6 +224,7 @@ GraphStatus Graph::remove_dead_code(bool strict) {
 
 GraphStatus Graph::collect_deletable_nodes() {
   while (!pending_deletions.empty()) {
+    FetchAhead(opdefs).along(pending_deletions | std::views::reverse);
     uint64_t const id = pending_deletions.back();
     pending_deletions.pop_back();
     auto const at = opdefs.find(id);

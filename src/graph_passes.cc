@@ -3,6 +3,7 @@
 #include <set>
 
 #include "include/log.h"
+#include "src/fetch_ahead.h"
 #include "src/optimize_passes.h"
 
 void Graph::init_once() { pelk::get_optimization_passes(); }
@@ -65,9 +66,11 @@ class NodeList {
     size_t const known = nodes_.size();
     auto at = known == 0 ? defs.begin() : defs.end();
     while (at != defs.begin() && std::prev(at)->first > nodes_.back().id.id) --at;
-    for (; at != defs.end(); ++at)
+    for (; at != defs.end(); ++at) {
+      FetchAhead(defs).behind({at->first});
       if (at->second.def && !left_out_.contains(at->first))
         nodes_.push_back({{at->first}, at->second.def->name});
+    }
     return std::span(nodes_).subspan(known);
   }
 
@@ -138,6 +141,7 @@ class PassRun {
   std::optional<size_t> walk(size_t end) {
     std::optional<size_t> last_changed;
     for (size_t i = 0; i < end; ++i) {
+      FetchAhead(graph_.opdefs).along(std::span(candidates_).subspan(i));
       if (!try_rules(candidates_[i])) continue;
       last_changed = i;
       end = candidates_.size();
