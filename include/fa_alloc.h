@@ -65,9 +65,13 @@ using IntervalList = std::vector<Interval>;  // in order, none of which touch
 
 // What an op reads and writes of the fast memory.
 struct OpRanges {
-  // The units modulo 64, a bit for each: most ops that share none show it here.
-  uint64_t read_bits = 0, write_bits = 0;
-  IntervalList reads, writes;
+  struct Units {
+    // Their numbers by the last two digits to the base 64, a bit for each value that occurs. Most ops that
+    // share no unit show it here.
+    uint64_t low_digits = 0, high_digits = 0;
+    IntervalList list;
+  };
+  Units reads, writes;
 };
 
 // Whether two ops may not change places, since one writes where the other reads or writes.

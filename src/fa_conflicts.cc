@@ -9,30 +9,34 @@ void FancyAllocator::adopt_tcm_plan(std::span<BlockRecord* const> placed) {
   tcm_planned_ = true;
 }
 
-static uint64_t bits_of(IntervalList const& list) {
-  uint64_t bits = 0;
-  for (Interval const& i : list)
-    bits |= i.size() < 64 ? std::rotl((1ull << i.size()) - 1, i.start % 64) : ~0ull;
-  return bits;
+// A bit for each number from `first` to `last`, modulo 64.
+static uint64_t digits(uint32_t first, uint32_t last) {
+  return std::rotl(~0ull >> (63 - std::min(last - first, 63u)), first % 64);
 }
 
 OpRanges FancyAllocator::compute_ranges(Op const& op) {
   if (!tcm_planned_) throw std::out_of_range("minimap::at");  // as clients see it in the log
-  OpRanges ranges;
-  for (bool const inputs : {true, false})
+  auto const units = [&](bool inputs) {
+    OpRanges::Units all;
     each_block(*this, op, inputs, MemoryClass::TCM, [&](BlockRecord const& b) {
-      interval_list_add(inputs ? ranges.reads : ranges.writes,
-                        {b.tcm_offset_units, b.tcm_offset_units + b.tcm_size_units});
+      interval_list_add(all.list, {b.tcm_offset_units, b.tcm_offset_units + b.tcm_size_units});
     });
-  ranges.read_bits = bits_of(ranges.reads);
-  ranges.write_bits = bits_of(ranges.writes);
-  return ranges;
+    for (auto const [start, end] : all.list) {
+      all.low_digits |= digits(start, end - 1);
+      all.high_digits |= digits(start / 64, (end - 1) / 64);
+    }
+    return all;
+  };
+  return {units(true), units(false)};
+}
+
+static bool meet(OpRanges::Units const& a, OpRanges::Units const& b) {
+  return a.low_digits & b.low_digits && a.high_digits & b.high_digits &&
+         interval_list_intersects(a.list, b.list);
 }
 
 bool blocks_conflict(OpRanges const& a, OpRanges const& b) {
-  return (a.read_bits & b.write_bits && interval_list_intersects(a.reads, b.writes)) ||
-         (b.read_bits & a.write_bits && interval_list_intersects(b.reads, a.writes)) ||
-         (a.write_bits & b.write_bits && interval_list_intersects(a.writes, b.writes));
+  return meet(a.reads, b.writes) || meet(b.reads, a.writes) || meet(a.writes, b.writes);
 }
 
 }  // namespace fa

@@ -21,14 +21,16 @@ Kind kind_of(Op const& op) {
 // Ops by their number in the run list, and what each of them directly waits for.
 struct Ops {
   std::vector<Op*> ops, null_ops;
-  std::vector<Numbers> needs;  // in order, each once
+  Numbers needs;             // op by op; in order, each once
+  Numbers first_need = {0};  // of each op, and the end
 
   // A null op that is removed has no number: its readers wait for what it waited for.
   Ops(std::vector<Op*> const& run_list, bool remove_null_ops) {
     pelk::minObj::hashmap<Tensor const*, Numbers, false> sources;
+    Numbers needed;
     for (Op* const op : run_list) {
       auto const [inputs, outputs] = op->num_inputs_outputs();
-      Numbers needed;
+      needed.clear();
       for (uint32_t i = 0; i < inputs; ++i)
         if (auto const* const from = sources.find(op->get_input_output(i, true)))
           needed.insert(needed.end(), from->value.begin(), from->value.end());
@@ -36,12 +38,15 @@ struct Ops {
       needed.erase(std::unique(needed.begin(), needed.end()), needed.end());
 
       bool const removed = remove_null_ops && op->get_flag_word() & pelk::null_exec;
-      Numbers const behind = removed ? needed : Numbers{uint32_t(ops.size())};
+      if (!removed) {
+        needs.insert(needs.end(), needed.begin(), needed.end());
+        first_need.push_back(uint32_t(needs.size()));
+        needed = {uint32_t(ops.size())};  // by those who read it
+      }
       for (uint32_t i = 0; i < outputs; ++i) {
         Numbers& to = sources[op->get_input_output(i, false)];
-        to.insert(to.end(), behind.begin(), behind.end());
+        to.insert(to.end(), needed.begin(), needed.end());
       }
-      if (!removed) needs.push_back(std::move(needed));
       (removed ? null_ops : ops).push_back(op);
     }
   }
@@ -82,8 +87,8 @@ class Schedule {
   uint32_t size() const { return uint32_t(order_.size()); }
   Kind kind(Place p) const { return kinds_[order_[p]]; }
   bool needs(uint32_t reader, uint32_t source) const {
-    Numbers const& n = all_.needs[reader];
-    return std::binary_search(n.begin(), n.end(), source);
+    auto const needs = all_.needs.begin();
+    return std::binary_search(needs + all_.first_need[reader], needs + all_.first_need[reader + 1], source);
   }
 
   fa::OpRanges const& ranges(uint32_t op) {

@@ -156,7 +156,7 @@ TEST(Planners, OpsConflictExactlyWhereTheirRangesOverlap) {
   };
   for (int i = 0; i < 5000; ++i) {
     fa::OpRanges const a = somewhere(0), b = somewhere(1);
-    fa::Interval const x = a.writes.at(0), y = b.writes.at(0);
+    fa::Interval const x = a.writes.list.at(0), y = b.writes.list.at(0);
     ASSERT_EQ(blocks_conflict(a, b), x.start < y.end && y.start < x.end) << x.start << " " << y.start;
   }
 }
