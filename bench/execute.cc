@@ -5,16 +5,16 @@
 #include "include/graph.h"
 #include "include/op_unit.h"
 #include "tests/support/silence.h"
+#include "tests/support/toy_ops.h"
 
 int idle_impl(cls::Int32&, cls::Int32 const&) { return 0; }
 
 namespace {
 
+void idle_ops() { op<idle_impl>("Idle"); }
+
 void execute(benchmark::State& state) {
-  [[maybe_unused]] static bool const registered = [] {
-    op<idle_impl>("Idle");
-    return true;
-  }();
+  test::register_once<idle_ops>();
   Graph graph(1);
   {
     test::Silence const silence;

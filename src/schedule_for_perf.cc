@@ -38,17 +38,22 @@ struct Ops {
       needed.erase(std::unique(needed.begin(), needed.end()), needed.end());
 
       bool const removed = remove_null_ops && op->get_flag_word() & pelk::null_exec;
-      if (!removed) {
-        needs.insert(needs.end(), needed.begin(), needed.end());
-        first_need.push_back(uint32_t(needs.size()));
-        needed = {uint32_t(ops.size())};  // by those who read it
-      }
+      uint32_t const number = uint32_t(ops.size());
+      std::span<uint32_t const> const behind =
+          removed ? std::span<uint32_t const>(needed) : std::span(&number, 1);
       for (uint32_t i = 0; i < outputs; ++i) {
         Numbers& to = sources[op->get_input_output(i, false)];
-        to.insert(to.end(), needed.begin(), needed.end());
+        to.insert(to.end(), behind.begin(), behind.end());
       }
       (removed ? null_ops : ops).push_back(op);
+      if (removed) continue;
+      needs.insert(needs.end(), needed.begin(), needed.end());
+      first_need.push_back(uint32_t(needs.size()));
     }
+  }
+
+  std::span<uint32_t const> needs_of(uint32_t op) const {
+    return {needs.data() + first_need[op], needs.data() + first_need[op + 1]};
   }
 };
 
@@ -87,8 +92,7 @@ class Schedule {
   uint32_t size() const { return uint32_t(order_.size()); }
   Kind kind(Place p) const { return kinds_[order_[p]]; }
   bool needs(uint32_t reader, uint32_t source) const {
-    auto const needs = all_.needs.begin();
-    return std::binary_search(needs + all_.first_need[reader], needs + all_.first_need[reader + 1], source);
+    return std::ranges::binary_search(all_.needs_of(reader), source);
   }
 
   fa::OpRanges const& ranges(uint32_t op) {

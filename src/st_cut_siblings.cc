@@ -9,18 +9,21 @@ namespace st_cut {
 
 namespace {
 
+uint32_t hash_of(std::type_info const& type) {
+  uint32_t h = 5381;
+  for (char const* c = type.name(); *c; ++c) h = h * 33 ^ uint8_t(*c);
+  return h;
+}
+
 // Siblings have the same key.
 Nodes group_keys(Ops const& ops) {
   pelk::minObj::hashmap<std::type_info const*, uint32_t, false> by_class;  // their names are long
   Nodes keys;
-  for (Op const* const op : ops.ops) {
-    auto const [slot, is_new] = by_class.try_emplace(&typeid(*op));
-    uint32_t& h = slot->value;
-    if (is_new) {
-      h = 5381;
-      for (char const* c = typeid(*op).name(); *c; ++c) h = h * 33 ^ uint8_t(*c);
-    }
-    keys.push_back(h + uint32_t(ops.ids[keys.size()] & 0xFFFF) * 0x4C957F2D + 0xF767814F);
+  for (uint32_t x = 0; x < ops.size(); ++x) {
+    std::type_info const& type = typeid(*ops.ops[x]);
+    auto const [known, is_new] = by_class.try_emplace(&type);
+    if (is_new) known->value = hash_of(type);
+    keys.push_back(known->value + uint32_t(ops.ids[x] & 0xFFFF) * 0x4C957F2D + 0xF767814F);
   }
   return keys;
 }
