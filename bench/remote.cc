@@ -11,7 +11,7 @@
 #include "include/graph_registry.h"
 #include "include/kavro_domains.h"
 #include "kernels/image_gain.h"
-#include "src/image_network.h"
+#include "src/remote/image_network.h"
 #include "tests/support/silence.h"
 #include "tests/support/toy_ops.h"
 

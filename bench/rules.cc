@@ -8,7 +8,7 @@
 #include "bench/warm_heap.h"
 #include "include/op_units.h"
 #include "include/rule_families.h"
-#include "src/optimize_passes.h"
+#include "src/optimize/passes.h"
 
 static size_t allocations = 0;
 

@@ -2,8 +2,8 @@
 #include "include/op.h"
 #include "include/op_units.h"
 #include "include/tensor_info.h"
-#include "src/background_ops.h"
-#include "src/spill_fill_ops.h"
+#include "src/transfers/background_ops.h"
+#include "src/transfers/spill_fill_ops.h"
 
 [[maybe_unused]] static bool const loaded = [] {
   pelk::register_tensor_classes();

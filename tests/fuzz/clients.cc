@@ -1,6 +1,6 @@
 // Networks that are put together call by call: from a recording, or by a client who makes mistakes.
 #include "include/graph.h"
-#include "src/api_playback.h"
+#include "src/remote/api_playback.h"
 #include "tests/fuzz/targets.h"
 
 namespace fuzz {

@@ -6,7 +6,7 @@
 #pragma once
 #include <gtest/gtest.h>
 
-#include "src/optimize_passes.h"
+#include "src/optimize/passes.h"
 #include "tests/support/silence.h"
 
 namespace test {

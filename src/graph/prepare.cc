@@ -1,0 +1,355 @@
+// From definitions to a graph that runs. The first half rewrites the definitions; the second makes ops of
+// them, orders them and gives everything its place. Where that fails for lack of fast memory, the second half
+// is tried again with other parameters.
+#include <mutex>
+#include <sstream>
+
+#include "include/fa_alloc.h"
+#include "include/graph.h"
+#include "include/log.h"
+#include "include/nndebug.h"
+#include "src/dump/dump.h"
+#include "src/seq/sequence_totals.h"
+
+namespace {
+
+constexpr GraphStatus out_of_vtcm = 14, nothing_to_do = 100;
+
+// The last byte of a status, which alone tells, as messages show it.
+int shown(GraphStatus s) { return int8_t(s); }
+
+// A parameter that goes down by one step with each further attempt, while it is larger than the step.
+class Reduction {
+ public:
+  // Throws where an item of the list is no number.
+  Reduction(double& parameter, std::string const& list) : parameter_(parameter) {
+    std::stringstream items(list);
+    for (std::string item; std::getline(items, item, ',');)
+      if (!item.empty()) steps_.push_back(std::stod(item));
+  }
+  bool possible_after(size_t attempt) const {
+    return attempt < steps_.size() && parameter_ > steps_[attempt];
+  }
+  void apply_for(size_t attempt) {
+    if (attempt > 0 && possible_after(attempt - 1)) parameter_ -= steps_[attempt - 1];
+  }
+
+ private:
+  double& parameter_;
+  std::vector<double> steps_;
+};
+
+// One call of prepare(), and what it holds until its end.
+class Preparation {
+ public:
+  explicit Preparation(Graph& g) : graph_(g), options_(g.options), dump_(g, g.options.python_out) {}
+  GraphStatus run();
+
+ private:
+  // The first half.
+  GraphStatus do_prepare1();
+  void choose_vtcm_size();
+  GraphStatus preprocess_failed(GraphStatus);
+  GraphStatus optimize_definitions();
+  void show_definitions(std::string const& drawing, char const* listing);
+
+  // The second half.
+  GraphStatus compare_sequencers();
+  GraphStatus do_prepare2_retry_loop();
+  GraphStatus do_prepare2(size_t attempt);
+  GraphStatus prepare_ops();
+  GraphStatus schedule();
+  GraphStatus insert_transfers();
+  GraphStatus plan_vtcm();
+  GraphStatus finish();
+  GraphStatus retry_if_possible(GraphStatus);
+
+  void phase(char const* name) {
+    if (options_.collect_timing) graph_.phases.push_back({name, TimePoint()});
+  }
+
+  Graph& graph_;
+  GraphOptions& options_;
+  pelk::PythonDump const dump_;
+  std::lock_guard<nn_mutex> const turn_{pelk::execution_mutex()};
+  VtcmCacheInstance vtcm_;
+  bool retry_possible_ = false;  // after this attempt
+  bool on_trial_ = false;        // the second half then ends with the order of the ops
+};
+
+GraphStatus Preparation::run() {
+  graph_.phases.clear();
+  try {
+    if (GraphStatus const status = do_prepare1(); failed(status)) return status;
+  } catch (std::exception const& e) {
+    log_line("tarsine/src/graph:2970:Exception during graph prepare with %s\n", e.what());
+    graph_.set_state(Graph::broken);
+    return 99;
+  }
+  if (options_.combined_df_stcut_flow && options_.seq_select_confidence_threshold)
+    if (GraphStatus const status = compare_sequencers(); failed(status)) return status;
+  return do_prepare2_retry_loop();
+}
+
+// ---- The first half
+
+GraphStatus Preparation::do_prepare1() {
+  dump_.python_pprint_graph_summary("graph_before_optimization");
+  if (graph_.state() != Graph::construction) {
+    log_line("tarsine/src/graph:371:prepare() when not in CONSTRUCTION state. state = %d\n",
+             int(graph_.state()));
+    return 8;
+  }
+  phase("prepare_start");
+  options_.resolve_level_defaults();
+  choose_vtcm_size();
+  if (vtcm_acquire_with_ddr_cache(graph_.vtcm, options_.vtcm_mb << 20, Graph::request_yield_callback,
+                                  &graph_)) {
+    log_line("tarsine/src/graph:404:failed to vtcm acquire, cannot prepare");
+    return 24;
+  }
+  graph_.set_state(Graph::preparing);
+
+  GraphStatus const removed = graph_.remove_dead_code(true);
+  show_definitions(options_.graphviz_before, "_unoptimized.txt");
+  if (failed(removed)) return preprocess_failed(removed);
+  if (GraphStatus const status = graph_.order_nodes(false); failed(status)) return preprocess_failed(status);
+
+  vtcm_ = VtcmCacheInstance(graph_.vtcm);
+  if (vtcm_.result() != 0) {
+    log_line("tarsine/src/graph:442:failed to vtcm cached acquire, cannot prepare");
+    return 24;
+  }
+  if (!graph_.vtcm.address || graph_.vtcm.size == 0) {
+    log_line("tarsine/src/graph:447:vtcm pointer and sizes were not set for this graphid %d ptr %p\n",
+             int(graph_.get_id()), static_cast<void*>(&graph_));
+    return 11;
+  }
+  if (GraphStatus const status = graph_.allocate_io_tensors(); failed(status))
+    return preprocess_failed(status);
+  os_cleang();
+  if (options_.nn_debug_graphs) {
+    graph_.dumper = std::make_unique<NnDebugDumper>();
+    graph_.dumper->nndebug_capture_phase(graph_.opdefs);
+  }
+  phase("prepare_pre_def_optimization");
+
+  if (GraphStatus const status = optimize_definitions(); failed(status)) return status;
+  graph_.constants.clear();
+  show_definitions(options_.graphviz_after, "_optimized.txt");
+  dump_.python_pprint_graph_summary("graph_after_optimization");
+  return 0;
+}
+
+void Preparation::choose_vtcm_size() {
+  uint32_t const hardware_mb = nn_os_vtcm_get_hardware_size() >> 20;
+  if (options_.vtcm_mb > hardware_mb)
+    log_line("tarsine/src/graph:386:required TCM size %d too big for hardware (only %zd MB available)\n",
+             int(options_.vtcm_mb), size_t(hardware_mb));
+  if (options_.vtcm_mb == 0 || options_.vtcm_mb > hardware_mb) options_.vtcm_mb = hardware_mb;
+}
+
+GraphStatus Preparation::preprocess_failed(GraphStatus status) {
+  graph_.set_state(Graph::unprepared);
+  log_line("tarsine/src/graph:435:Graph prepare failed during preprocess with err:%d:\n", shown(status));
+  return 15;
+}
+
+GraphStatus Preparation::optimize_definitions() {
+  if (!options_.skip_optimize) {
+    if (GraphStatus const status = graph_.run_optimize_passes(); failed(status)) return status;
+    phase("prepare_def_optimization");
+  }
+  GraphStatus status = graph_.dead_code_removal_and_cse();
+  phase("prepare_dead_code_removal_and_cse");
+  if (!failed(status)) {
+    status = graph_.const_prop_and_cse(false);
+    phase("prepare_const_prop_and_cse_1");
+  }
+  if (failed(status)) {
+    graph_.set_state(Graph::unprepared);
+    log_line("tarsine/src/graph:490:Graph prepare failed with err:%d\n", shown(status));
+    return 18;
+  }
+  // From here on nothing is lost when a step gives up.
+  phase("prepare_fuse_copies");
+  graph_.remove_dead_code(false);
+  phase("prepare_remove_dead_code");
+  graph_.order_nodes(true);
+  graph_.common_subexpr_eliminate(true);
+  phase("prepare_common_subexpr_eliminate");
+  graph_.const_prop_and_cse(false);
+  graph_.order_nodes(true);
+  phase("prepare_const_prop_and_cse_2");
+  return 0;
+}
+
+// Where options name files for them.
+void Preparation::show_definitions(std::string const& drawing, char const* listing) {
+  pelk::graphviz_pprint(graph_, drawing, options_.graphviz_const);
+  std::string const& stem = options_.graph_by_dependency_pprint;
+  if (!stem.empty()) pelk::graph_by_dependency_pprint(graph_, stem + listing);
+}
+
+// ---- The second half
+
+// Tries both, and leaves the options as they were, but for the name of the one whose order runs faster.
+GraphStatus Preparation::compare_sequencers() {
+  GraphOptions const before = options_;
+  char const* best = nullptr;
+  uint32_t shortest = 0;
+  on_trial_ = true;
+  for (char const* const name : {"df", "stcut"}) {
+    options_.initial_sequencer = name;
+    if (GraphStatus const status = do_prepare2_retry_loop(); failed(status)) return status;
+    uint32_t const span = estimate_sequence_totals(graph_.run_list).span;
+    if (!best || span < shortest) {
+      best = name;
+      shortest = span;
+    }
+    options_ = before;
+    graph_.set_state(Graph::retry);
+  }
+  on_trial_ = false;
+  options_.combined_df_stcut_flow = 0;
+  options_.initial_sequencer = best;
+  return 0;
+}
+
+// Ends with the list of reductions at the latest.
+GraphStatus Preparation::do_prepare2_retry_loop() {
+  try {
+    for (size_t attempt = 0;; ++attempt) {
+      graph_.run_list.clear();
+      graph_.op_map.clear();
+      if (graph_.state() == Graph::retry) {
+        GraphStatus const status = graph_.order_nodes(true);
+        graph_.set_state(failed(status) ? Graph::broken : Graph::preparing);
+        if (failed(status)) return status;
+      }
+      GraphStatus const status = do_prepare2(attempt);
+      if (graph_.state() != Graph::retry) return status;
+    }
+  } catch (std::exception const& e) {
+    log_line("tarsine/src/graph:340:Exception during graph prepare with %s\n", e.what());
+    graph_.set_state(Graph::broken);
+    return 99;
+  }
+}
+
+GraphStatus Preparation::do_prepare2(size_t attempt) {
+  if (GraphStatus const status = prepare_ops(); failed(status)) return status;
+  if (options_.python_detail) dump_.python_pprint_detail();
+  graph_.allocator->set_tcm_pool(graph_.vtcm.address, graph_.vtcm.size);
+  graph_.allocator->set_largest_memory_alloc_size(options_.largest_memory_alloc_size);
+  if (GraphStatus const status = graph_.check_op_tcm_size(); failed(status)) {
+    log_line("tarsine/src/graph:597:Cannot schedule this graph as tcm required exceed available limit");
+    return status;
+  }
+
+  Reduction(options_.df_max_tcm_ratio, options_.df_tcm_reduction_list).apply_for(attempt);
+  Reduction threshold(options_.sched_threshold_ratio, options_.sched_threshold_reduction_list);
+  threshold.apply_for(attempt);
+  retry_possible_ = threshold.possible_after(attempt);
+
+  if (GraphStatus const status = schedule(); failed(status)) return status;
+  if (GraphStatus const status = insert_transfers(); failed(status)) return status;
+  if (GraphStatus const status = plan_vtcm(); failed(status)) return status;
+  graph_.schedule_for_perf();
+  phase("prepare_schedule_for_perf");
+  return on_trial_ ? 0 : finish();
+}
+
+GraphStatus Preparation::retry_if_possible(GraphStatus status) {
+  if (retry_possible_) graph_.set_state(Graph::retry);
+  return status;
+}
+
+// An op for each definition, in their order.
+GraphStatus Preparation::prepare_ops() {
+  for (Graph::GraphOrdering::record const* const node : graph_.ordering.sorted) {
+    GraphStatus const status = graph_.prepare_op({node->id}, true);
+    if (!failed(status) || shown(status) == nothing_to_do) continue;
+    graph_.set_state(Graph::unprepared);
+    log_line("tarsine/src/graph:566:Op %llx preparation failed with err:%d\n", node->id + 0ull,
+             shown(status));
+    return 12;
+  }
+  phase("prepare_prepare_op");
+  graph_.ordering = {};
+  return 0;
+}
+
+// The cut scheduler orders the ops whatever options.initial_sequencer names: there is no other one.
+GraphStatus Preparation::schedule() {
+  std::vector<uint64_t> order;
+  uint64_t ids_for_the_scheduler = uint64_t(3) << 32;
+  GraphStatus const status = graph_.schedule_for_alloc(graph_.op_map, order, ids_for_the_scheduler);
+  if (failed(status)) return retry_if_possible(status);
+  for (uint64_t const id : order) graph_.run_list.push_back(graph_.op_map.at(id).get());
+  phase("prepare_schedule");
+  dump_.python_pprint_runlist();
+  return 0;
+}
+
+// Spills and fills, and the ops that start work elsewhere and wait for it.
+GraphStatus Preparation::insert_transfers() {
+  GraphStatus const status = graph_.insert_spill_fill();
+  if (shown(status) == out_of_vtcm) {
+    log_line(
+        "tarsine/src/graph:731:insert_spill_fill failure with fatal TCM request. "
+        "Possible retry with parameter tuning");
+    return retry_if_possible(out_of_vtcm);
+  }
+  if (failed(status)) {
+    log_line("tarsine/src/graph:737:insert_spill_fill failure with graph status: %d\n", shown(status));
+    return 19;
+  }
+  phase("prepare_insert_spill_fill");
+  graph_.make_dma_sync_pairs();
+  graph_.make_validate_pairs();
+  phase("prepare_insert_dma");
+  if (options_.python_detail)
+    dump_.python_pprint_detail();
+  else
+    dump_.python_pprint_flags();
+  dump_.python_pprint_runlist();
+  return 0;
+}
+
+GraphStatus Preparation::plan_vtcm() {
+  GraphStatus const status = graph_.allocate_for_reschedule();
+  if (shown(status) == out_of_vtcm) {
+    log_line("tarsine/src/graph:805:Cannot allocate for schedule due to vtcm limits, possible retry");
+    return retry_if_possible(out_of_vtcm);
+  }
+  if (failed(status)) {
+    log_line("tarsine/src/graph:812:Cannot allocate for reschedule with graph status: %d\n", shown(status));
+    return 20;
+  }
+  phase("prepare_allocate_VTCM");
+  return 0;
+}
+
+GraphStatus Preparation::finish() {
+  if (GraphStatus const status = graph_.allocate_physical(); failed(status)) {
+    log_line("tarsine/src/graph:833:alloc_physical_failed with graph status: %d\n", status);
+    return 255;
+  }
+  phase("prepare_allocate_physical");
+  dump_.python_pprint_runlist();
+  if (graph_.dumper) graph_.dumper->nndebug_save_all_graphs(graph_);
+  graph_.make_validate_multi();
+  dump_.python_pprint_joins();
+  graph_.compile();
+  os_cleang();
+  graph_.set_state(Graph::prepared);
+  return 0;
+}
+
+}  // namespace
+
+GraphStatus Graph::prepare() {
+  std::lock_guard const one_user(busy);
+  return Preparation(*this).run();
+}

@@ -1,0 +1,160 @@
+#include "src/optimize/passes.h"
+
+#include <set>
+
+#include "include/log.h"
+#include "include/op_units.h"
+
+using rules::Rule;
+using rules::Tree;
+
+// ---- From tables to passes
+
+static std::vector<Rule>& entered() {  // since the last passes were built
+  static auto& all = *new std::vector<Rule>;
+  return all;
+}
+
+void rules::rule(int priority, Tree pattern, Cond when, Tree replacement, uint32_t flags) {
+  entered().push_back({priority, pattern, when, replacement, flags | opt_flag_base});
+}
+
+namespace pelk {
+
+namespace {
+
+// What a pattern binds.
+struct Bindings {
+  int ops = 0;
+  std::set<string_tag_t> labels, tags;  // of its ops, and of its other operands
+
+  void add(Tree const& op) {
+    ++ops;
+    if (!op.tag.empty() && !labels.insert(op.tag).second) {
+      log_line("tarsine/src/match_op:197:LET(\"%s\",..) used more than once", op.tag.c_str());
+      throw std::runtime_error("bad match rule");
+    }
+    for (Tree const& operand : op.operands()) {
+      if (operand.tag == "*") throw std::runtime_error("ref is root op?");
+      if (!operand.op.empty())
+        add(operand);
+      else if (!operand.tag.empty())
+        tags.insert(operand.tag);
+      else
+        throw std::runtime_error("bad match rule");  // a tree that only a replacement can have
+    }
+  }
+};
+
+// Refuses a pattern that could never match, or binds more than there is room for.
+void check_pattern(Tree const& root) {
+  // Constants are shared and come into the graph at any place: the walks don't look for them.
+  if (root.op.empty() || root.op == "$Const" || root.op == "$Shape")
+    throw std::runtime_error("bad match rule");
+  if (!root.tag.empty()) {
+    log_line("tarsine/src/match_op:188:LET() cannot be applied to root of pattern");
+    throw std::runtime_error("bad match rule");
+  }
+  Bindings bound;
+  bound.add(root);
+  for (string_tag_t const label : bound.labels) bound.tags.erase(label);
+  int const tags = int(bound.tags.size()), most = Replacement::most_bindings;
+  if (bound.ops + tags > most) {
+    log_line("tarsine/src/match_op:352:pattern too large: %d op + %d parm > %d", bound.ops, tags, most);
+    throw std::length_error("match pattern");
+  }
+}
+
+}  // namespace
+
+void GraphOptPass::add(Rule const& rule) {
+  flags |= rule.flags & (rules::cleanup_after | rules::needs_cleanup | rules::const_prop_after);
+  root_mask_ |= mask_bit(rule.pattern.op);
+  chains_[rule.pattern.op.identity()].push_back(&rule);
+}
+
+OptimizationPasses::OptimizationPasses(std::span<void (*const)()> tables) {
+  entered().clear();  // what a build that failed has left
+  for (auto const table : tables) table();
+  rules.swap(entered());
+  for (auto rule = rules.rbegin(); rule != rules.rend(); ++rule) {  // that entered last is tried first
+    check_pattern(rule->pattern);
+    by_priority[rule->priority].add(*rule);
+  }
+}
+
+namespace {
+
+// Never destroyed: graphs outlive static objects.
+struct AllRules {
+  std::vector<void (*)()> tables;
+  std::unique_ptr<OptimizationPasses const> passes;
+
+  AllRules() {
+    for (OpUnit const& unit : op_units)
+      if (unit.rules) tables.push_back(unit.rules);
+    passes = std::make_unique<OptimizationPasses>(tables);
+  }
+};
+AllRules& all_rules() {
+  static AllRules& all = *new AllRules;
+  return all;
+}
+
+}  // namespace
+
+OptimizationPasses const& get_optimization_passes() { return *all_rules().passes; }
+
+void add_rule_tables(std::span<void (*const)()> more) {
+  std::vector<void (*)()> tables = all_rules().tables;
+  tables.insert(tables.end(), more.begin(), more.end());
+  all_rules().passes = std::make_unique<OptimizationPasses>(tables);
+  all_rules().tables = std::move(tables);  // unless one of them has thrown
+}
+
+// ---- One rule on one node
+
+bool GraphOptContext::match(Tree const& pattern, OpDef const& root) {
+  bound_[0] = {root_tag_, root.id};
+  n_bound_ = 1;
+  return root.name == pattern.op && bind_operands(pattern, root);
+}
+
+bool GraphOptContext::bind_operands(Tree const& op, OpDef const& def) {
+  size_t const n = op.operands().size(), inputs = def.inputs.size();
+  if (inputs < n || inputs > (op.more ? most_inputs : n)) return false;
+  for (size_t i = 0; i < n; ++i)
+    if (!bind(op.operands()[i], def.inputs[i])) return false;
+  return true;
+}
+
+bool GraphOptContext::bind(Tree const& operand, OpRef x) {
+  if (!operand.tag.empty()) {
+    Binding const* const known = find_binding(operand.tag);
+    if (known && known->node != x) return false;  // a tag that comes twice means one node
+    if (!known) bound_[n_bound_++] = {operand.tag, x};
+  }
+  if (operand.op.empty()) return true;
+  OpDef const* const def = graph.find(x);
+  return def && def->name == operand.op && bind_operands(operand, *def);
+}
+
+bool GraphOptContext::attempt(Rule const& rule, OpDef& op) {
+  if (!match(rule.pattern, op) || !rule.when(*this)) return false;
+  first_new_ = graph.next_id;
+  OpRef const replacement = rule.replacement.build(*this, op);
+  if (replacement == op.id) return false;  // it declines
+  if (!op.has_output()) {
+    graph.supersede_outputless_op(op, replacement);
+  } else if (op.has(opdef_flag_out)) {  // goes with the other outputs of its node
+    op.flags |= opdef_flag_dead;
+    graph.dead_code_scan = true;
+    graph.remap_id(op.id, replacement);
+  } else {
+    graph.remap_id(op.id, replacement);
+    graph.delete_opdef_if_no_refs(op.id);
+  }
+  return true;
+}
+
+}  // namespace pelk

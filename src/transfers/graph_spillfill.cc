@@ -1,0 +1,306 @@
+// Where the ops of a run list hold more than a share of the fast memory, blocks that nobody needs for a while
+// go to main memory, and come back right before their next use.
+//
+// Blocks of one tensor may go at different times, and come back at different times where other tensors share
+// them. So a tensor has versions: what a spill has left of it, then what each fill makes of the version
+// before. Ops read the last one, which has all blocks; the others only lead from fill to fill.
+#include <algorithm>
+#include <numeric>
+
+#include "include/fa_alloc.h"
+#include "include/graph.h"
+#include "include/log.h"
+#include "src/fa_alloc/plan.h"
+#include "src/transfers/block_moves.h"
+
+namespace {
+
+uint64_t tcm_bytes(fa::BlockRecord const& block) { return fa::round_up(block.size, fa::unit_bytes); }
+
+// Steps are places in the run list as it was before the pass.
+class SpillFillPass {
+ public:
+  explicit SpillFillPass(Graph&);
+  GraphStatus run();
+
+ private:
+  struct Block {
+    void* id;  // changes with each fill
+    uint64_t bytes;
+    std::vector<uint32_t> uses;  // steps, ascending; from its last fill on
+    bool pinned;                 // an op writes it ahead of time: it is counted, but never spilled
+  };
+  struct Version {
+    Tensor const* tensor;
+    uint32_t step;    // behind which it stands for the tensor
+    uint32_t number;  // in the order in which all are made
+    Op* fill;         // that makes it; null for the first one
+  };
+  struct LiveTensor {
+    std::vector<Version> versions;  // the present one and those to come
+    uint32_t last_use;
+    bool flat;
+    Version const& present() const { return versions.front(); }
+  };
+  struct Idle {
+    uint32_t next_use;
+    Block* block;
+  };
+
+  void survey(Op const&, uint32_t step);
+  void go_to(uint32_t step);
+  std::vector<Idle> idle_blocks(uint32_t step) const;
+  std::vector<LiveTensor*> holders(pelk::BlockSet const&) const;
+  std::vector<Op*> ops_at(std::vector<uint32_t> steps) const;
+  GraphStatus relieve(uint32_t step, double budget);
+  GraphStatus spill(std::span<Idle const> group, uint32_t step, size_t& position);
+  void count_as_away(std::span<Idle const> group, uint32_t step, TensorBlockReplacer const&);
+
+  Graph& graph_;
+  std::vector<uint64_t> in_use_;     // at each step, in bytes
+  std::vector<uint32_t> position_;   // of each step's op in the run list now
+  std::vector<LiveTensor> tensors_;  // in fast memory, by their first step
+  pelk::minObj::hashmap<Tensor const*, uint32_t, false> tensor_index_;
+  std::vector<Block> blocks_;  // as the allocator counts them
+  std::vector<Block*> by_first_use_;
+  std::vector<LiveTensor*> live_tensors_;
+  std::vector<Block*> live_blocks_;
+  size_t next_tensor_ = 0, next_block_ = 0;  // which do not live yet
+  uint32_t next_number_ = 0;
+};
+
+// ---- What the ops use
+
+SpillFillPass::SpillFillPass(Graph& g)
+    : graph_(g), in_use_(g.run_list.size() + 1), blocks_(g.allocator->blocks().size()) {
+  for (uint32_t step = 0; step < g.run_list.size(); ++step) {
+    position_.push_back(step);
+    if (!g.run_list[step]->is_const()) survey(*g.run_list[step], step);
+  }
+  for (Block const* const b : by_first_use_) {  // only the changes for now
+    in_use_[b->uses.front()] += b->bytes;
+    in_use_[b->uses.back() + 1] -= b->bytes;
+  }
+  std::partial_sum(in_use_.begin(), in_use_.end(), in_use_.begin());
+}
+
+void SpillFillPass::survey(Op const& op, uint32_t step) {
+  auto const [inputs, outputs] = op.num_inputs_outputs();
+  for (uint32_t i = 0; i < outputs; ++i) {
+    auto const* const t = dynamic_cast<LayoutTensor const*>(op.get_input_output(i, false));
+    if (!t || !t->def().tcm()) continue;
+    tensor_index_[t] = uint32_t(tensors_.size());
+    Version const first{t, step, next_number_++, nullptr};
+    tensors_.push_back({{first}, step, t->def().layout.storage != LayoutDef::blocked});
+  }
+  for (uint32_t i = 0; i < inputs; ++i)
+    if (auto const* const known = tensor_index_.find(op.get_input_output(i, true)))
+      tensors_[known->value].last_use = step;
+  fa::FancyAllocator& allocator = *graph_.allocator;
+  bool const writes_early = op.get_flag_word() & (pelk::for_dma | pelk::move_early);
+  for (bool const input : {true, false})
+    each_block(allocator, op, input, MemoryClass::TCM, [&](fa::BlockRecord& record) {
+      Block& b = blocks_[allocator.index_of(record)];
+      if (b.uses.empty()) {
+        b.id = allocator.id_of(record);
+        b.bytes = tcm_bytes(record);
+        by_first_use_.push_back(&b);
+      }
+      if (b.uses.empty() || b.uses.back() != step) b.uses.push_back(step);
+      b.pinned |= !input && writes_early;
+    });
+}
+
+// ---- Step by step
+
+GraphStatus SpillFillPass::run() {
+  double const budget = double(graph_.allocator->tcm_size()) * graph_.options.sched_threshold_ratio;
+  for (uint32_t step = 0; step < position_.size(); ++step) {
+    if (double(in_use_[step]) <= budget) continue;
+    go_to(step);
+    if (GraphStatus const status = relieve(step, budget)) return status;
+  }
+  return 0;
+}
+
+// Spills idle blocks until the step keeps to the budget, or none are left. Only the whole size is a must.
+GraphStatus SpillFillPass::relieve(uint32_t step, double budget) {
+  std::vector<Idle> const idle = idle_blocks(step);
+  uint64_t const tcm_size = graph_.allocator->tcm_size();
+  uint64_t idle_bytes = 0;
+  for (Idle const& i : idle) idle_bytes += i.block->bytes;
+  if (in_use_[step] - idle_bytes > tcm_size) {
+    Op const& op = *graph_.run_list[position_[step]];
+    log_line(
+        "tarsine/src/graph_spillfill:1042:Unable to reduce VTCM usage below 0x%llx by spilling! "
+        "total_sizes[%d] == %d, spillable_blocks_size==%d\n",
+        tcm_size + 0ull, int(step), int(in_use_[step]), int(idle_bytes));
+    log_line("tarsine/src/graph_spillfill:1045:ID=%llx type: %s\n", op.id() + 0ull, op.true_name());
+    return fa::tcm_too_small;
+  }
+  if (idle.empty()) return 0;
+
+  // Those that come back together go together. The spills come before the fills for this step.
+  size_t position = position_[step - 1] + 1;
+  for (auto from = idle.begin(); from != idle.end() && double(in_use_[step]) > budget;) {
+    auto const to =
+        std::find_if(from, idle.end(), [&](Idle const& i) { return i.next_use != from->next_use; });
+    if (GraphStatus const status = spill({from, to}, step, position)) return status;
+    from = to;
+  }
+  return 0;
+}
+
+// Brings up to date what lives, and which version of a tensor is the present one.
+void SpillFillPass::go_to(uint32_t step) {
+  for (; next_tensor_ < tensors_.size() && tensors_[next_tensor_].present().step < step; ++next_tensor_)
+    live_tensors_.push_back(&tensors_[next_tensor_]);
+  for (; next_block_ < by_first_use_.size() && by_first_use_[next_block_]->uses[0] < step; ++next_block_)
+    if (!by_first_use_[next_block_]->pinned) live_blocks_.push_back(by_first_use_[next_block_]);
+  for (LiveTensor* const t : live_tensors_) {
+    auto const next = std::find_if(t->versions.begin() + 1, t->versions.end(),
+                                   [&](Version const& v) { return v.step >= step; });
+    t->versions.erase(t->versions.begin(), next - 1);
+  }
+  std::erase_if(live_tensors_, [&](LiveTensor* t) { return t->versions.size() == 1 && t->last_use < step; });
+  std::erase_if(live_blocks_, [&](Block* b) { return b->uses.back() < step; });
+}
+
+// The blocks that were used before the step and will be behind it. Those that are needed last come first.
+std::vector<SpillFillPass::Idle> SpillFillPass::idle_blocks(uint32_t step) const {
+  // Flat tensors that share a block may begin at different places of it, which only the ops that make them
+  // know. It can go while there is one of them, but not while there are several.
+  pelk::minObj::hashmap<void*, uint32_t, false> flat_tensors;
+  for (LiveTensor const* const t : live_tensors_)
+    if (t->flat) ++flat_tensors[t->present().tensor->raw_data()];
+  std::vector<Idle> idle;
+  for (Block* const b : live_blocks_) {
+    auto const next = std::ranges::lower_bound(b->uses, step);
+    if (next == b->uses.begin() || next == b->uses.end() || *next == step) continue;
+    auto const* const flat = flat_tensors.find(b->id);
+    if (!flat || flat->value == 1) idle.push_back({*next, b});
+  }
+  std::sort(idle.begin(), idle.end(), [](Idle const& a, Idle const& b) {
+    return a.next_use != b.next_use ? a.next_use > b.next_use : a.block->id < b.block->id;
+  });
+  return idle;
+}
+
+// ---- One group
+
+// The live tensors that have one of the blocks, in the order in which they were made.
+std::vector<SpillFillPass::LiveTensor*> SpillFillPass::holders(pelk::BlockSet const& blocks) const {
+  std::vector<LiveTensor*> all;
+  for (LiveTensor* const t : live_tensors_)
+    if (pelk::holds_any(*t->present().tensor, blocks)) all.push_back(t);
+  std::ranges::sort(all, {}, [](LiveTensor const* t) { return t->present().number; });
+  return all;
+}
+
+// The ops of some steps, with all that the pass has put right before them.
+std::vector<Op*> SpillFillPass::ops_at(std::vector<uint32_t> steps) const {
+  std::sort(steps.begin(), steps.end());
+  steps.erase(std::unique(steps.begin(), steps.end()), steps.end());
+  std::vector<Op*> ops;
+  for (uint32_t const step : steps)
+    ops.insert(ops.end(), graph_.run_list.begin() + position_[step - 1] + 1,
+               graph_.run_list.begin() + position_[step] + 1);
+  return ops;
+}
+
+// Inserts the pair for blocks with the same next use. The spill op gets `position`, which moves on behind it.
+GraphStatus SpillFillPass::spill(std::span<Idle const> group, uint32_t step, size_t& position) {
+  uint32_t const back = group[0].next_use;
+  pelk::SpillFillRequest request{};
+  std::vector<uint32_t> concerned;  // later steps that use the blocks, or fill their tensors
+  for (Idle const& idle : group) {
+    std::vector<uint32_t> const& uses = idle.block->uses;
+    request.blocks.insert(idle.block->id);
+    concerned.insert(concerned.end(), std::ranges::upper_bound(uses, step), uses.end());
+  }
+  std::vector<LiveTensor*> const tensors = holders(request.blocks);
+  if (tensors.empty()) return 0;  // nobody reads what they hold now
+  for (LiveTensor const* const t : tensors) {
+    pelk::SpilledTensor spilled{t->present().tensor};
+    for (Version const& later : std::span(t->versions).subspan(1)) {
+      if (later.step > step) concerned.push_back(later.step);
+      if (later.step >= back) continue;
+      spilled.current = later.tensor;
+      spilled.fills.push_back(later.fill);
+    }
+    request.tensors.push_back(std::move(spilled));
+  }
+  request.id_hint = graph_.run_list[position_[tensors[0]->present().step]]->id();
+
+  pelk::SpillFillPair made;
+  size_t const fill_position = position_[back - 1] + 1;
+  if (GraphStatus const status =
+          graph_.insert_spill_fill_pair(request, position, fill_position, ops_at(concerned), made))
+    return status;
+  ++position;
+  count_as_away(group, step, made.blocks);
+
+  for (size_t i = 0; i < tensors.size(); ++i) {
+    std::vector<Version>& versions = tensors[i]->versions;
+    FilledTensor const now = made.inputs.at(request.tensors[i].current);
+    versions.insert(versions.begin() + 1 + request.tensors[i].fills.size(),
+                    {now.fill, back, next_number_++, made.fill});
+    if (now.spill_duplicate)
+      versions[0] = {now.spill_duplicate, step - 1, next_number_++, nullptr};
+    else
+      versions.erase(versions.begin());
+  }
+  return 0;
+}
+
+// Takes note of a new pair: the blocks are new ones from their next use on, and later ops have moved.
+void SpillFillPass::count_as_away(std::span<Idle const> group, uint32_t step,
+                                  TensorBlockReplacer const& filled) {
+  uint32_t const back = group[0].next_use;
+  uint64_t bytes = 0;
+  for (Idle const& idle : group) {
+    Block& b = *idle.block;
+    auto const* const moved = filled.find(b.id);
+    if (!moved) continue;
+    b.id = moved->value;
+    b.uses.erase(b.uses.begin(), std::ranges::lower_bound(b.uses, back));
+    bytes += b.bytes;
+  }
+  for (uint32_t s = step; s < back; ++s) {
+    in_use_[s] -= bytes;
+    position_[s] += 1;
+  }
+  for (uint32_t& position : std::span(position_).subspan(back)) position += 2;
+}
+
+// The blocks that an op reads or writes, each once.
+uint64_t tcm_need(fa::FancyAllocator& allocator, Op const& op) {
+  pelk::BlockSet seen;
+  uint64_t need = 0;
+  for (bool const input : {true, false})
+    each_block(allocator, op, input, MemoryClass::TCM, [&](fa::BlockRecord& block) {
+      if (seen.insert(&block)) need += tcm_bytes(block);
+    });
+  return need;
+}
+
+}  // namespace
+
+GraphStatus Graph::insert_spill_fill() { return SpillFillPass(*this).run(); }
+
+GraphStatus Graph::check_op_tcm_size() {
+  constexpr GraphStatus op_too_large = 13;
+  uint32_t const size = allocator->tcm_size();
+  GraphStatus result = 0;
+  for (auto const& [id, op] : op_map) {
+    uint64_t const need = tcm_need(*allocator, *op);
+    if (need <= size) continue;
+    OpDef const* const def = find({id});
+    log_line(
+        "tarsine/src/graph_spillfill:799:A single op: %s (0x%llx) requires 0x%x bytes of TCM, which is "
+        "greater than the TCM size of 0x%llx!\n",
+        def ? def->name.c_str() : "", uint32_t(id) + 0ull, unsigned(need), size + 0ull);
+    result = op_too_large;
+  }
+  return result;
+}

@@ -1,0 +1,75 @@
+// Ops that move blocks out of the fast memory and back, and what reads their tensors afterwards.
+#include "include/fa_alloc.h"
+#include "include/graph.h"
+#include "include/log.h"
+#include "src/transfers/block_moves.h"
+#include "src/transfers/spill_fill_ops.h"
+
+namespace {
+
+// What leaves a tensor is also missing in the versions of it that other ops fill in the meantime.
+void fix_cross_fills(pelk::SpilledTensor const& t, Tensor const* duplicate,
+                     TensorBlockReplacer const& blocks) {
+  Op& next = *t.fills.at(0);
+  bool found = false;
+  for (uint32_t i = 0; i < next.num_inputs_outputs().inputs; ++i)
+    if (next.get_input_output(i, true) == t.tensor) found |= next.set_input(i, duplicate);
+  if (!found) log_line("tarsine/src/graph_spillfill:1493:!!! no inputs replaced on spill");
+  for (Op const* const op : t.fills) blocks.apply_to_outputs(*op, true);
+}
+
+}  // namespace
+
+pelk::SpillFillPair Graph::make_spill_fill_pair(pelk::SpillFillRequest const& request) {
+  pelk::BlockMove move(*this, request.blocks);
+  pelk::SpillFillPair made;
+  std::vector<pelk::MovedBlocks> moved;
+  // The record and the buffer follow.
+  pelk::BlockMoveOp::Operands spill{{nullptr}, {}}, fill{{nullptr, nullptr}, {}};
+  spill.outputs.emplace_back();
+  for (auto const& [tensor, current, fills] : request.tensors) {
+    bool const filled_meanwhile = current != tensor;
+    auto [filled, places] = move.moved(*tensor, *current);
+    TensorPtr rest = move.without(*tensor, filled_meanwhile);
+    made.inputs[current] = {filled.get(), rest.get()};
+    moved.push_back({pelk::BlockTable(*tensor).block_bytes, std::move(places)});
+    spill.inputs.push_back(tensor);
+    fill.outputs.push_back(std::move(filled));
+    if (!rest) continue;
+    fill.inputs.push_back(filled_meanwhile ? current : rest.get());
+    spill.outputs.push_back(std::move(rest));
+  }
+  made.blocks = move.new_blocks();
+  if (made.blocks.size() != request.blocks.size())
+    log_line("tarsine/src/graph_spillfill:1441:%d blocks to spill, but %d were found in spilled tensors\n",
+             int(request.blocks.size()), int(made.blocks.size()));
+  for (pelk::SpilledTensor const& t : request.tensors)
+    if (t.current != t.tensor) fix_cross_fills(t, made.inputs.at(t.current).spill_duplicate, made.blocks);
+
+  auto const [record, buffer_bytes] = pelk::spillfill_build_dma_record(moved);
+  TensorPtr buffer = std::make_unique<cls::Int32>(nullptr, pelk::words_def(buffer_bytes / 4), *this);
+  buffer->allocate_func(*allocator, pelk::Allocator::uncached);
+  spill.inputs[0] = fill.inputs[0] = pelk::add_record(*this, request.id_hint, record);
+  fill.inputs[1] = buffer.get();
+  spill.outputs[0] = std::move(buffer);
+  made.spill = pelk::add_block_move<SpillOp>(*this, request.id_hint, std::move(spill));
+  made.fill = pelk::add_block_move<FillOp>(*this, request.id_hint, std::move(fill));
+  return made;
+}
+
+GraphStatus Graph::insert_spill_fill_pair(pelk::SpillFillRequest const& request, size_t spill_at,
+                                          size_t fill_at, std::span<Op* const> consumers,
+                                          pelk::SpillFillPair& made) {
+  if (spill_at > fill_at || fill_at > run_list.size()) {
+    log_line("tarsine/src/graph_spillfill:728:bad indicies to insert_spill_fill_pair");
+    return 255;
+  }
+  made = make_spill_fill_pair(request);
+  if (!pelk::use_moved(consumers, made.inputs, made.blocks)) {
+    log_line("tarsine/src/graph_spillfill:746:tensor input replace failed");
+    return 255;
+  }
+  run_list.insert(run_list.begin() + fill_at, made.fill);
+  run_list.insert(run_list.begin() + spill_at, made.spill);
+  return 0;
+}
