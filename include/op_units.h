@@ -9,14 +9,24 @@ struct OpUnit {
   void (*rules)();  // enters its rules, when the first graph is created
 };
 
+// ---- Slices, pads and reshapes
 void slice_and_pad_ops();
+// ---- Joins, rearrangement and detection
 void concat_ops();
-void input_ops();
-void output_ops();
-void nop_ops();
+// ---- Convolutions
+// ---- Matrix products
+// ---- Elementwise ops
+// ---- Activations and clamps
 void table_activation_ops();
 void table_lookup_ops();
 void relu_ops();
+// ---- Pooling and resizing
+// ---- Reductions, normalisations and softmax
+// ---- Ops of single image networks
+// ---- Inputs, outputs, encodings and layouts
+void input_ops();
+void output_ops();
+void nop_ops();
 void quantize_ops();
 void dequantize_ops();
 void requantize_ops();
@@ -25,14 +35,24 @@ void vtcm_move_ops();
 
 namespace rules {
 void core_rules();
+// ---- Slices, pads and reshapes
 void slice_and_pad_rules();
+// ---- Joins, rearrangement and detection
 void concat_rules();
-void input_rules();
-void output_rules();
-void nop_rules();
+// ---- Convolutions
+// ---- Matrix products
+// ---- Elementwise ops
+// ---- Activations and clamps
 void table_activation_rules();
 void table_lookup_rules();
 void relu_rules();
+// ---- Pooling and resizing
+// ---- Reductions, normalisations and softmax
+// ---- Ops of single image networks
+// ---- Inputs, outputs, encodings and layouts
+void input_rules();
+void output_rules();
+void nop_rules();
 void quantize_rules();
 void dequantize_rules();
 void requantize_rules();
@@ -41,11 +61,21 @@ void format_rules();
 
 inline constexpr OpUnit op_units[] = {
     {nullptr, rules::core_rules},
+    // ---- Slices, pads and reshapes
     {slice_and_pad_ops, rules::slice_and_pad_rules},
+    // ---- Joins, rearrangement and detection
     {concat_ops, rules::concat_rules},
+    // ---- Convolutions
+    // ---- Matrix products
+    // ---- Elementwise ops
+    // ---- Activations and clamps
     {table_activation_ops, rules::table_activation_rules},
     {table_lookup_ops, rules::table_lookup_rules},
     {relu_ops, rules::relu_rules},
+    // ---- Pooling and resizing
+    // ---- Reductions, normalisations and softmax
+    // ---- Ops of single image networks
+    // ---- Inputs, outputs, encodings and layouts
     {format_ops, rules::format_rules},
     {vtcm_move_ops, nullptr},
     {input_ops, rules::input_rules},
