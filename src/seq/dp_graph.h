@@ -1,0 +1,129 @@
+// What the sequencer plans with: graphs without loops, whose nodes are ops, groups of ops, or runs of groups.
+//
+// Whatever is walked is ordered by the numbers that nodes and clusters get when they are made, never by their
+// addresses: the same graph and options always give the same plan.
+#pragma once
+#include <algorithm>
+#include <map>
+#include <memory>
+#include <optional>
+#include <set>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "include/op.h"
+
+struct by_index {
+  template <class T> bool operator()(T const* a, T const* b) const { return a->index < b->index; }
+};
+
+// Blocks in fast memory that the same op writes first and the same ops use: they come and go together.
+struct BlockCluster {
+  uint32_t index;
+  uint32_t bytes;  // each block in whole units
+  std::vector<void*> blocks;
+};
+using Clusters = std::vector<BlockCluster*>;  // by index, each once
+
+// Data on its way from the op that makes it to one that reads it.
+struct DPEdge {
+  bool spilled = false;                                // goes through main memory
+  uint32_t spill_id = 0;                               // edges of an op with the same one are filled together
+  std::optional<uint32_t> deferred;                    // bytes whose spill is still to be accounted
+  pelk::BlockSet spilled_blocks;                       // which leave; none: all that the reader reads
+  std::set<BlockCluster*, by_index> spilled_clusters;  // the same, for who counts in clusters
+  std::vector<Op*> bypassed;  // ops without a node that run in between, in their order
+
+  void spill(uint32_t id) {
+    spilled = true;
+    spill_id = id;
+  }
+  void keep() {  // in fast memory
+    spilled = false;
+    spilled_blocks.clear();
+    spilled_clusters.clear();
+  }
+};
+
+// The base of node type N. An edge belongs to the node that it leaves.
+template <class N> struct DPNode {
+  explicit DPNode(uint64_t n) : number(n), name(std::to_string(n)) {}
+  DPNode(DPNode const&) = delete;
+
+  uint32_t index = 0;  // in the order of creation: set by DPGraph::add
+  uint64_t number;     // need not be unique
+  std::string name;    // the number in decimal digits
+  std::map<N*, DPEdge*, by_index> predecessors;
+  std::map<N*, std::unique_ptr<DPEdge>, by_index> successors;
+
+  // The edge to a node, which is made where there is none.
+  DPEdge& add_successor(N& to) {
+    std::unique_ptr<DPEdge>& edge = successors[&to];
+    if (!edge) {
+      edge = std::make_unique<DPEdge>();
+      to.predecessors[self()] = edge.get();
+    }
+    return *edge;
+  }
+  void remove_successor(N& to) {
+    to.predecessors.erase(self());
+    successors.erase(&to);
+  }
+  void detach() {
+    for (auto const& [from, edge] : predecessors) from->successors.erase(self());
+    for (auto const& [to, edge] : successors) to->predecessors.erase(self());
+    predecessors.clear();
+    successors.clear();
+  }
+
+ private:
+  N* self() { return static_cast<N*>(this); }
+};
+
+// An op, which is all that has data on its edges.
+struct DPOpNode : DPNode<DPOpNode> {
+  DPOpNode(uint64_t id, Op* o, char const* t)
+      : DPNode(id), op(o), type(t), flags(o ? o->get_flag_word() : 0) {}
+
+  Op* op;                  // null while it stands for one that is still to be made
+  char const* type;        // for reports
+  uint64_t flags;          // of the op
+  bool is_source = false;  // reads nothing that other ops write: its place is before its first reader
+  Clusters in_clusters, out_clusters;
+  uint32_t out_bytes = 0;      // of all blocks in fast memory that it writes, in whole units
+  uint32_t new_out_bytes = 0;  // of those that it writes first
+  float cost = 0;
+  uint32_t subgraph_index = ~0u;  // of the run of groups that holds it, once those are in order
+
+  // How much of what it writes goes through main memory on one of its edges, and how much doesn't.
+  uint32_t spilled_bytes(DPEdge const&) const;
+  uint32_t resident_bytes(DPEdge const& e) const { return out_bytes - std::min(out_bytes, spilled_bytes(e)); }
+};
+using DPOrder = std::vector<DPOpNode*>;
+
+// The nodes of one kind, which it owns, in the order in which they were made.
+template <class N> class DPGraph {
+ public:
+  N& add(std::unique_ptr<N> node) {
+    node->index = next_index_++;
+    return *nodes_.emplace_back(std::move(node));
+  }
+  std::vector<std::unique_ptr<N>> const& nodes() const { return nodes_; }
+  std::vector<N*> members() const {
+    std::vector<N*> all;
+    for (auto const& n : nodes_) all.push_back(n.get());
+    return all;
+  }
+  // Those that `f` selects, which have no edges any more.
+  template <class F> void remove_if(F f) {
+    std::erase_if(nodes_, [&](auto const& n) { return f(*n); });
+  }
+
+ private:
+  std::vector<std::unique_ptr<N>> nodes_;
+  uint32_t next_index_ = 0;
+};
+
+// A sum of bytes as far as 32 bits go.
+constexpr uint32_t saturated(uint64_t bytes) { return uint32_t(std::min<uint64_t>(bytes, ~0u)); }
