@@ -85,7 +85,8 @@ bool op_not_in_special_output_list(OpDef const&);
 // Ops with constants that were made for one output encoding: a "Requantize" behind them makes another. A
 // family enters its ops, by name, beside the rules that make the constants.
 void fixed_encoding(std::initializer_list<std::string_view> ops);
-// A node that computes the same as x, with the step size and zero offset of `like`.
+// A node that computes the same as x, with the step size and zero offset of `like`: x made anew, or a
+// "Requantize" where that would change more than the encoding.
 OpRef requantized(Replacement&, OpRef x, OutputDef const& like);
 
 // An op that only moves codes, but whose output is encoded otherwise than its first input: the producer of

@@ -1,6 +1,7 @@
 // Ops that pass their input on, if need be in another layout, shape or encoding.
 #include "include/op_unit.h"
 #include "include/rule_families.h"
+#include "include/rule_shapes.h"
 
 template <class Out, class In> int nop_impl(Out& out, In const& in) { return assign_in_order(out, in); }
 
@@ -28,6 +29,7 @@ namespace rules {
 void nop_rules() {
   rule(2009, Op("InhibitConstProp", "In"), ALWAYS, Op("*Nop", "In"));
 
+  fixed_encoding({"NullRequant"});
   Tree const null_requant = Op("NullRequant", "In");
   split(4102, null_requant, 3, 256, {"In"});
   split(4102, null_requant, 1, TILE_HEIGHT, {"In"});

@@ -43,7 +43,11 @@ namespace rules {
 
 namespace {
 
-Tree zero_code() { return gen_ConstScalar_i32(ZERO_OFFSET("*")); }
+// What stands for 0 in x.
+Int zero_in(Ref x) {
+  return [=](Context c) { return has_codes(x)(c) ? ZERO_OFFSET(x)(c) : 0; };
+}
+Tree zero_code() { return gen_ConstScalar_i32(zero_in("*")); }
 
 Tree sum(Ref a, Ref b) {
   auto const along = [&](int axis) { return DIM(a, axis) + DIM(b, axis); };
@@ -60,27 +64,31 @@ void requantize_apart() {
   fixed_encoding({"SlicePad_shape", "Pad_shape", "Pad_value", "GenPad"});  // a pad value is a code
 }
 
-// Slices of slices, pads of pads.
+// Slices of slices, pads of pads. A slice's own size may be 0, for all the rest: that of its output is not.
 void merge_alike() {
   rule(2016, Op("Slice_shape", Op("Slice_shape", "In", "Start", "Size"), "Start2", "Size2"), ALWAYS,
-       Op("Slice_shape", "In", split_merge_start("Start", "Start2"), "Size2"));
+       Op("Slice_shape", "In", split_merge_start("Start", "Start2"), gen_ShapeOf("*")));
   Tree const with_zeros =
       Op("Pad_shape", "In", before_pad_shape("Paddings"), shape_after_pad("In", "Paddings"));
   rule(2016, Op("Pad_shape", LET("Inner", Op("Pad_value", "In", "Paddings", "Value")), "Before", "Size"),
-       CONST_INT("Value", 0) == ZERO_OFFSET("*"),
+       CONST_INT("Value", 0) == zero_in("Inner"),
        Op("Pad_shape", like("Inner", with_zeros), "Before", "Size"));
   rule(2016, Op("Pad_shape", Op("Pad_shape", "In", "Before", "Size"), "Before2", "Size2"), ALWAYS,
        Op("Pad_shape", "In", sum("Before", "Before2"), "Size2"));
 }
 
-// A slice of a padded image, and the other way round.
+// A slice of a padded image, and the other way round. A pad value is a code: it is handed on only where it
+// means the same in the result.
 void merge_slice_and_pad() {
-  rule(2017, Op("Slice_shape", Op("Pad_shape", "In", "Before", "Padded"), "Start", "Size"), ALWAYS,
-       Op("SlicePad_shape", "In", "Before", "Start", "Size", zero_code()));
-  rule(2017, Op("Slice_shape", Op("Pad_shape", "In", "Before", "Padded", "Value"), "Start", "Size"), ALWAYS,
-       Op("SlicePad_shape", "In", "Before", "Start", "Size", "Value"));
-  rule(2017, Op("Slice_shape", Op("Pad_value", "In", "Paddings", "Value"), "Start", "Size"), ALWAYS,
-       Op("SlicePad_shape", "In", before_pad_shape("Paddings"), "Start", "Size", "Value"));
+  Cond const same_codes = can_stand_for("Inner", "*");
+  Tree const size = gen_ShapeOf("*");
+  auto const slice = [](Tree padded) { return Op("Slice_shape", LET("Inner", padded), "Start", "Size"); };
+  rule(2017, slice(Op("Pad_shape", "In", "Before", "Padded")), ALWAYS,
+       Op("SlicePad_shape", "In", "Before", "Start", size, zero_code()));
+  rule(2017, slice(Op("Pad_shape", "In", "Before", "Padded", "Value")), same_codes,
+       Op("SlicePad_shape", "In", "Before", "Start", size, "Value"));
+  rule(2017, slice(Op("Pad_value", "In", "Paddings", "Value")), same_codes,
+       Op("SlicePad_shape", "In", before_pad_shape("Paddings"), "Start", size, "Value"));
 
   // The one op pads first: what the slice has cut off would show in the place of the padding.
   Cond const cut_only_where_not_padded = on_every_axis([](int axis) {
@@ -91,7 +99,7 @@ void merge_slice_and_pad() {
            (unpadded(1) || DIM("Start", axis) + DIM("Slice", axis) == DIM("In", axis));
   });
   rule(2017, Op("Pad_value", LET("Slice", Op("Slice_shape", "In", "Start", "Size")), "Paddings", "Value"),
-       cut_only_where_not_padded,
+       cut_only_where_not_padded && can_stand_for("Slice", "*"),
        Op("SlicePad_shape", "In", before_pad_shape("Paddings"), "Start", shape_after_pad("Slice", "Paddings"),
           "Value"));
 }
@@ -100,7 +108,7 @@ void merge_slice_and_pad() {
 void into_one_form() {
   Tree const zeros = gen_Shape(0, 0, 0, 0);
   rule(2018, Op("Slice_shape", "In", "Start", "Size"), ALWAYS,
-       Op("SlicePad_shape", "In", zeros, "Start", "Size", zero_code()));
+       Op("SlicePad_shape", "In", zeros, "Start", gen_ShapeOf("*"), zero_code()));
   rule(2018, Op("Pad_shape", "In", "Before", "Size"), ALWAYS,
        Op("SlicePad_shape", "In", "Before", zeros, "Size", zero_code()));
   rule(2018, Op("Pad_value", "In", "Paddings", "Value"), ALWAYS,
@@ -111,13 +119,14 @@ void into_one_form() {
 // A window of a window; the tags of the outer one end in 2.
 void merge_windows() {
   auto const twice = [](Tree const& in) {
-    return Op("SlicePad_shape", Op("SlicePad_shape", in, "Before", "Start", "Size", "Value"), "Before2",
-              "Start2", "Size2", "Value2");
+    Tree const inner = Op("SlicePad_shape", in, "Before", "Start", "Size", "Value");
+    return Op("SlicePad_shape", LET("Inner", inner), "Before2", "Start2", "Size2", "Value2");
   };
+  Cond const same_codes = can_stand_for("Inner", "*");
   Cond const outer_only_cuts = on_every_axis([](int axis) {
     return DIM("Before2", axis) == 0 && DIM("Size", axis) >= DIM("Start2", axis) + DIM("Size2", axis);
   });
-  rule(2019, twice("In"), outer_only_cuts,
+  rule(2019, twice("In"), same_codes && outer_only_cuts,
        Op("SlicePad_shape", "In", "Before", sum("Start", "Start2"), "Size2", "Value"));
 
   // The outer one may pad too, on those sides where the inner one has cut nothing off.
@@ -131,7 +140,7 @@ void merge_windows() {
            (DIM("Before2", axis) == 0 || DIM("Start", axis) == 0) &&
            (!outer_pads_behind || end == DIM("In", axis));
   });
-  rule(2019, twice(LET("In", Op("*Input", "insel", "orig", "eff"))), inner_only_cuts,
+  rule(2019, twice(LET("In", Op("*Input", "insel", "orig", "eff"))), same_codes && inner_only_cuts,
        Op("SlicePad_shape", "In", "Before2", sum("Start", "Start2"), "Size2", "Value2"));
 }
 

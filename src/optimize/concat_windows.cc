@@ -133,12 +133,12 @@ Window slice_concat(Replacement& r, Window const& window, int levels = 32) {
 }
 
 // What a "SlicePad_shape" reads of its input, behind `before` elements of padding. Nothing where it is all
-// padding.
+// padding, which is sound within an image.
 std::optional<Window> window_read(Context c, Window whole, QuickShape const& before) {
   auto const& extents = c.outdef(whole.node).max_sizes;
   for (uint32_t d = 0; d < whole.size.rank; ++d) {
     if (whole.start.dims[d] >= extents[d]) {
-      log_line("tarsine/src/concat_opt:702:slice shape outside of input");
+      if (d == 0 || d > 3) log_line("tarsine/src/concat_opt:702:slice shape outside of input");
       return {};
     }
     if (whole.size.dims[d] <= before.dims[d]) return {};

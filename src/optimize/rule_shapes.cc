@@ -245,10 +245,12 @@ OpRef requantized(Replacement& r, OpRef x, OutputDef const& like) {
   OpDef const& op = r.opdef(x);
   OutputDef d = op.output;
   if (same_numbers(d, like)) return x;
+  // Code 0 may be what is left of a Relu.
+  bool const clamps = d.zero_offset == 0 && like.zero_offset != 0;
   d.zero_offset = like.zero_offset;
   d.stepsize = like.stepsize;
   OpDef const as = op.make_output_exemplar(nullptr, &d);
-  if (ops_with_fixed_encoding().contains(op.name)) return r.gen_node("Requantize", {x}, as);
+  if (clamps || ops_with_fixed_encoding().contains(op.name)) return r.gen_node("Requantize", {x}, as);
   return r.gen_node(op.name, op.inputs, as);
 }
 

@@ -291,6 +291,7 @@ TEST(SlicesAndJoins, JoinsThatMakeNoSenseAreLeftAlone) {
       {part(join("x", 16)), ""},
       {part(join(number(4), 16)), "tarsine/src/concat_opt:271:bad concat_dim=4 for rank=4 concat\n"},
       {part(join(number(1), 15)), "input sizes on dim 1 add up to 16, output size is 15\n"},
+      {window(join(number(1), 16), {}, {0, 16, 0, 0}, {1, 4, 8, 32}), ""},  // all padding
       {part(join(number(1), 16), 1), "tarsine/src/concat_opt:702:slice shape outside of input\n"},
       {of_rank(3), "tarsine/src/concat_opt:433:slice operation applied to concat of different rank\n"},
       {of_rank(8), ""},
@@ -449,6 +450,56 @@ TEST(SlicesAndJoinsThreaded, PadWithTheirValue) {
   std::vector<Bytes> const results = n.run({bytes_of(std::vector<float>{1, 2})});
   EXPECT_EQ(results[0], bytes_of(std::vector<float>{5.5f, 1, 2, 1, 2}));
   EXPECT_EQ(results[1], bytes_of(std::vector<int32_t>{no_float, 7}));
+}
+
+// Whatever ops are merged or made anew, a code goes on meaning the same number.
+TEST(SlicesAndJoinsThreaded, CodesKeepTheirMeaning) {
+  using Codes = std::vector<int8_t>;
+  auto const one_in_front = [](test::Client& n) {
+    return integers<int32_t>(n, {1, 1, 4, 2}, {0, 0, 0, 0, 1, 0, 0, 0});
+  };
+  auto const first = [](test::Client& n, uint32_t x, uint32_t columns, kernels::encoding e) {
+    return n.node("Slice_shape", {x, n.shape({}), n.shape({1, 1, columns, 1})}, {1, 1, columns, 1}, QInt8, e);
+  };
+
+  test::Client padded;
+  uint32_t const x = padded.input({1, 1, 2, 1}, QInt8, {1, 0});
+  uint32_t const with_code =
+      padded.node("Pad_value", {x, one_in_front(padded), padded.integer(4)}, {1, 1, 3, 1}, QInt8, {1, 0});
+  uint32_t const with_zero = padded.node(
+      "Pad_shape", {x, padded.shape({0, 0, 1, 0}), padded.shape({1, 1, 3, 1})}, {1, 1, 3, 1}, QInt8, {1, -5});
+  padded.output({first(padded, with_code, 2, {0.5f, 0}),
+                 first(padded, first(padded, with_zero, 3, {1, 3}), 2, {1, 3})});
+  std::vector<Bytes> const results = padded.run({bytes_of(Codes{1, 2})});
+  EXPECT_EQ(results[0], bytes_of(Codes{8, 2}));
+  EXPECT_EQ(results[1], bytes_of(Codes{3, 4}));
+
+  // A join has its inputs made in its own encoding.
+  test::Client joined;
+  std::vector<uint32_t> const in = joined.inputs(
+      {test::Client::def({1, 1, 1, 2}, Float32), test::Client::def({1, 1, 1, 2}, QUint8, {0.5f, 0})});
+  auto const node = [&](char const* op, uint32_t x, kernels::encoding e) {
+    return joined.node(op, {x}, {1, 1, 1, 2}, QUint8, e);
+  };
+  auto const join_of = [&](uint32_t x, kernels::encoding e) {
+    uint32_t const other = node("Nop", in[1], {1, 0});
+    return joined.node("Concat", {joined.integer(3), x, other}, {1, 1, 1, 4}, QUint8, e);
+  };
+  uint32_t const clamped = node("TKA_Relu", node("TKA_Quantize", in[0], {0.5f, 0}), {0.5f, 0});
+  joined.output({join_of(clamped, {0.5f, 100}), join_of(node("NullRequant", in[1], {2, 0}), {1, 0})});
+  std::vector<Bytes> const joins =
+      joined.run({bytes_of(std::vector<float>{-3, 3}), bytes_of(std::vector<uint8_t>{10, 20})});
+  EXPECT_EQ(joins[0], bytes_of(std::vector<uint8_t>{100, 106, 110, 120}));
+  EXPECT_EQ(joins[1], bytes_of(std::vector<uint8_t>{20, 40, 5, 10}));
+}
+
+TEST(SlicesAndJoinsThreaded, ASizeOfZeroIsAllTheRest) {
+  test::Client n;
+  uint32_t const rows = n.input({1, 3, 1, 1}, QUint8);
+  n.output(
+      {n.node("Slice_shape", {rows, n.shape({0, 1, 0, 0}), n.shape({1, 0, 1, 1})}, {1, 2, 1, 1}, QUint8)});
+  EXPECT_EQ(n.run({bytes_of(std::vector<uint8_t>{201, 202, 203})})[0],
+            bytes_of(std::vector<uint8_t>{202, 203}));
 }
 
 TEST(SlicesAndJoinsThreaded, BadGraphsEndWithAMessage) {
