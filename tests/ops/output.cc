@@ -101,7 +101,7 @@ std::multiset<coords> output_windows(Graph& g) {
 TEST(OutputRules, WriteEachPieceOfAJoinToItsPlaceUnlessItJoinsChannels) {
   test::Client n;
   auto const rows = [&](uint32_t h) { return n.def({1, h, 5, 40}, DType::QUint8); };
-  std::vector<uint32_t> const in = n.inputs({rows(2), rows(3), rows(4)});
+  std::vector<uint32_t> const in = n.nodes("Input", {}, {rows(2), rows(3), rows(4)});
   n.output({in[1], n.node("Concat", {n.integer(1), in[0], in[1], in[2]}, {1, 9, 5, 40}, DType::QUint8),
             n.node("Concat", {n.integer(3), in[0], in[0]}, {1, 2, 5, 80}, DType::QUint8)});
   ASSERT_EQ(n.prepare(), 0);

@@ -8,6 +8,7 @@
 // The floats know nothing of encodings. Inputs are quarters from -8 to 8, which all formats below hold
 // exactly, so results are exact too, in whatever order the rules put the conversions.
 #pragma once
+#include <functional>
 #include <random>
 
 #include "include/interface.h"
@@ -20,6 +21,12 @@ struct Format {
   kernels::encoding codes = {};
 
   float code_of(float x) const { return is_quantized(type) ? x / codes.scale + float(codes.offset) : x; }
+  // The distance of two neighbouring codes; of floats near x, that of numbers with as many good digits.
+  float step_at(float x) const {
+    if (type == DType::Float32) return 0x1p-20f * std::max(std::abs(x), 1.0f);
+    if (type == DType::Float16) return 0x1p-10f * std::max(std::abs(x), 0x1p-4f);
+    return codes.scale;
+  }
 };
 inline constexpr Format floats = {DType::Float32}, halves = {DType::Float16};
 inline constexpr Format bytes = {DType::QUint8, {0.25f, 100}}, finer_bytes = {DType::QUint8, {0.125f, 128}};
@@ -27,7 +34,7 @@ inline constexpr Format words = {DType::QUInt16, {0x1p-8f, 30000}},
                         finer_words = {DType::QUInt16, {0x1p-11f, 20000}};
 inline constexpr Format signed_bytes = {DType::QInt8, {0.125f, 3}},
                         signed_words = {DType::QInt16, {0x1p-10f, 0}};
-inline constexpr Format wide_codes = {DType::QInt32, {0x1p-12f, 0}};
+inline constexpr Format wide_codes = {DType::QInt32, {0x1p-12f, 0}}, integers = {DType::Int32};
 
 inline size_t elements(coords size) { return size_t(size[0]) * size[1] * size[2] * size[3]; }
 
@@ -37,6 +44,7 @@ struct Node {
   coords size;
   Format format;
   std::vector<float> values;
+  float tolerance = 0;  // in codes
 
   float at(coords c) const {
     return values[((size_t(c[0]) * size[1] + c[1]) * size[2] + c[2]) * size[3] + c[3]];
@@ -51,35 +59,59 @@ class CheckedNetwork {
   struct Input {
     coords size;
     Format format;
+    float low = -8, high = 8;  // of its random elements
   };
   // All inputs of the graph.
   std::vector<Node> inputs(std::vector<Input> const& wanted) {
     std::vector<OutputDef> defs;
-    for (auto const& [size, format] : wanted) defs.push_back(Client::def(size, format.type, format.codes));
-    std::vector<uint32_t> const ids = client.inputs(defs);
+    for (Input const& w : wanted) defs.push_back(Client::def(w.size, w.format.type, w.format.codes));
+    std::vector<uint32_t> const ids = client.nodes("Input", {}, defs);
     std::vector<Node> all;
     for (size_t i = 0; i < wanted.size(); ++i) {
-      all.push_back(described("Input", ids[i], wanted[i].size, wanted[i].format,
-                              [&](coords) { return any_quarter(); }));
-      data_.push_back(stored(all.back()));
+      all.push_back(random_node(wanted[i]));
+      all[i].id = ids[i];
+      data_.push_back(stored(all[i]));
+      tell("Input", all[i]);
     }
     return all;
   }
 
-  Node constant(coords size, Format format) {
-    Node x = {0, size, format, std::vector<float>(elements(size))};
-    std::ranges::generate(x.values, [&] { return any_quarter(); });
-    uint32_t const id = client.constant(Client::def(size, format.type, format.codes), stored(x));
-    return described("a constant", id, size, format, [&](coords c) { return x.at(c); });
+  Node constant(Input const& wanted) { return constant(random_node(wanted)); }
+  // With these values, and a new id.
+  Node constant(Node x) {
+    x.id = client.constant(Client::def(x.size, x.format.type, x.format.codes), stored(x));
+    tell("a constant", x);
+    return x;
   }
 
   // Any op. plain(c) is its result there.
   template <class F>
   Node node(std::string const& op, std::vector<uint32_t> const& operands, coords size, Format format,
             F plain) {
+    return nodes(op, operands, {{size, format, plain}})[0];
+  }
+  // The same with several outputs.
+  struct Output {
+    coords size;
+    Format format;
+    std::function<float(coords)> plain;
+  };
+  std::vector<Node> nodes(std::string const& op, std::vector<uint32_t> const& operands,
+                          std::vector<Output> const& outputs) {
     std::string text = op;
     for (uint32_t const id : operands) text += " #" + std::to_string(id);
-    return described(text, client.node(op, operands, size, format.type, format.codes), size, format, plain);
+    std::vector<OutputDef> defs;
+    for (Output const& o : outputs) defs.push_back(Client::def(o.size, o.format.type, o.format.codes));
+    std::vector<uint32_t> const ids = client.nodes(op, operands, defs);
+    std::vector<Node> all;
+    for (size_t i = 0; i < outputs.size(); ++i) {
+      auto const& [size, format, plain] = outputs[i];
+      Node& x = all.emplace_back(Node{ids[i], size, format, {}});
+      x.values.reserve(elements(size));
+      kernels::each_coords(size, [&](coords c) { x.values.push_back(plain(c)); });
+      tell(text, x);
+    }
+    return all;
   }
 
   // One that does f to every element, with further operands behind x.
@@ -152,16 +184,19 @@ class CheckedNetwork {
   Client client;
 
  private:
-  template <class F>
-  Node described(std::string const& text, uint32_t id, coords size, Format format, F plain) {
-    story_ += "#" + std::to_string(id) + " = " + text + " " + testing::PrintToString(size) + " " +
-              DType_name(format.type) + " at " + std::to_string(format.codes.offset) + "\n";
-    Node x = {id, size, format, {}};
-    kernels::each_coords(size, [&](coords c) { x.values.push_back(plain(c)); });
-    return x;
+  void tell(std::string const& text, Node const& x) {
+    story_ += "#" + std::to_string(x.id) + " = " + text + " " + testing::PrintToString(x.size) + " " +
+              DType_name(x.format.type) + " at " + std::to_string(x.format.codes.offset) + "\n";
   }
 
-  float any_quarter() { return float(random_() % 65) / 4 - 8; }
+  // One of 65 numbers for each element, as its format holds them.
+  Node random_node(Input const& wanted) {
+    auto const& [size, format, low, high] = wanted;
+    Node x = {0, size, format, std::vector<float>(elements(size))};
+    for (float& value : x.values) value = low + (high - low) * float(random_() % 65) / 64;
+    interface_of(x).read_floats(x.values.data(), stored(x).data(), x.values.size());
+    return x;
+  }
   Interface const& interface_of(Node const& x) {
     return *pelk::make_interface(scratch_, x.format.type, Client::def(x.size, x.format.type, x.format.codes));
   }
@@ -174,8 +209,12 @@ class CheckedNetwork {
     ASSERT_EQ(data.size(), x.values.size() * element_size(x.format.type));
     std::vector<float> got(x.values.size());
     interface_of(x).read_floats(got.data(), data.data(), got.size());
+    auto const is_right = [&](float got, float wanted) {
+      return got == wanted || (got != got && wanted != wanted) ||
+             std::abs(got - wanted) <= tolerance + x.tolerance * x.format.step_at(wanted);
+    };
     for (size_t i = 0; i < got.size(); ++i)
-      if (!(std::abs(got[i] - x.values[i]) <= tolerance))
+      if (!is_right(got[i], x.values[i]))
         FAIL() << "element " << i << " of #" << x.id << " is " << got[i] << ", not " << x.values[i];
   }
 

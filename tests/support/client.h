@@ -31,9 +31,10 @@ class Client {
   uint32_t input(coords size, DType type, kernels::encoding e = {}) {
     return node("Input", {}, size, type, e);
   }
-  // A graph has only one node for all its inputs.
-  std::vector<uint32_t> inputs(std::vector<OutputDef> const& defs) {
-    EXPECT_EQ(append("Input", {}, defs), 0);
+  // A node with several outputs, each with an id that stands for it. All inputs of a graph are one "Input".
+  std::vector<uint32_t> nodes(std::string const& op, std::vector<uint32_t> const& inputs,
+                              std::vector<OutputDef> const& defs) {
+    EXPECT_EQ(append(op, inputs, defs), 0) << op;
     std::vector<uint32_t> all = {last_};
     for (uint32_t i = 1; i < defs.size(); ++i) {
       all.push_back(++last_);

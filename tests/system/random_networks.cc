@@ -14,13 +14,13 @@ class RandomNetwork {
  public:
   explicit RandomNetwork(unsigned seed) : random_(seed), n_(options()) {
     std::vector<CheckedNetwork::Input> inputs(1 + below(2));
-    for (auto& [size, format] : inputs) {
+    for (auto& [size, format, low, high] : inputs) {
       size = {one_of({1u, 1u, 1u, 2u}), 1 + below(20), 1 + below(12), one_of({1u, 3u, 8u, 32u, 37u})};
       if (below(12) == 0) size = {1, 1 + below(10), 1 + below(4), 260};
       if (below(40) == 0) size = {1, 20 + below(30), 40, 96};  // more than fast memory may hold of it
       format = one_of({floats, floats, bytes, bytes, words, any_format()});
     }
-    if (below(4) == 0) made_.push_back({n_.constant(inputs[0].size, inputs[0].format), false});
+    if (below(4) == 0) made_.push_back({n_.constant(inputs[0]), false});
     for (Node const& x : n_.inputs(inputs)) made_.push_back({x, false});
   }
 
