@@ -55,8 +55,8 @@ void families() {
     }
     rule(3000 + i, moved, DTYPE("In") == QUint8, Op(op("Table"), "In", gen_ConstScalar_f32(STEPSIZE("In"))));
     rule(3000 + i, Op(op("Table"), Op(op("Table"), "In", "A"), "B"), STEPSIZE("In") > 2, "In");
-    pull_in(4010, {add, {"A", "B"}, op("Add")});
-    push_out(4010, {add, {"A", "B"}, op("Add")});
+    pull_in(4010, {.op = add, .data = {"A", "B"}});
+    push_out(4010, {.op = add, .data = {"A", "B"}});
   }
 }
 

@@ -48,6 +48,7 @@ struct op_reg_parms {
   uint64_t flags = 0;  // OpFlags
   Signature const* signature = nullptr;
   SimpleOpFactory simple = nullptr;  // of an op from a package
+  bool in_place = false;             // the outputs live in the storage of an input
 };
 
 // Enters an implementation under "package::name". Of a type that comes twice, the first cost and flags count.

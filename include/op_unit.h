@@ -125,7 +125,8 @@ template <class O> void row(std::string_view name, cost_function_t cost, uint64_
   auto const make = [](OpIoPtrs const& io, SimpleOpFactory) {
     return O::S::value.accepts(io) ? OpPtr(new O(io)) : OpPtr();
   };
-  make_op_custom(name, {make, &typeid(O), read_op<O>, cost, flags, &O::S::value});
+  constexpr bool in_place = requires { O::in_place; };
+  make_op_custom(name, {make, &typeid(O), read_op<O>, cost, flags, &O::S::value, nullptr, in_place});
 }
 
 }  // namespace pelk
@@ -135,6 +136,7 @@ template <class O> void row(std::string_view name, cost_function_t cost, uint64_
 template <class Base, auto Place> class PlacementOp : public Base {
  public:
   using Base::Base;
+  static constexpr bool in_place = true;
   GraphStatus place() override { return pelk::SignatureOf<decltype(Place)>::call(*this, Place); }
 };
 

@@ -4,8 +4,7 @@
 //   Tree const lookup = Op("TableLookup", "In", "Table");
 //   split(2008, lookup, 0, 1, {"In"});            // single images
 //   split(2008, lookup, 1, TILE_HEIGHT, {"In"});  // bands of rows
-//   pull_in(4010, {lookup, {"In"}, "TableLookup"});
-//   push_out(4010, {lookup, {"In"}, "TableLookup"});
+//   runs_in_vtcm({.op = lookup, .data = {"In"}});
 #pragma once
 #include "include/rule.h"
 
@@ -17,7 +16,7 @@ namespace rules {
 Tree with(Tree op, Tag tag, Tree other);
 
 // An operand that is cut with the output, and what a piece reads of it. Where that is left open, it is the
-// same stretch, and an operand that does not span the axis stays whole.
+// same stretch, as far as the operand goes; one of extent 1 stays whole.
 struct Cut {
   Tag operand;
   std::optional<Tree> piece;  // the split is called "I"
@@ -26,8 +25,9 @@ struct Cut {
 };
 
 // The op in pieces of at most `size` along an axis, where it is longer. Those of its operands that are ops
-// themselves have a tag, by LET.
-void split(int priority, Tree op, int axis, Size size, std::vector<Cut> cuts, Cond when = ALWAYS);
+// themselves have a tag, by LET. The pieces have the name of the op, unless they are given another.
+void split(int priority, Tree op, int axis, Size size, std::vector<Cut> cuts, Cond when = ALWAYS,
+           std::string_view name_of_pieces = {});
 
 // ---- Moves into VTCM
 
@@ -38,29 +38,60 @@ struct Moves {
 };
 constexpr Moves croutons = {"ConvLayer.opt.activations_to_vtcm", "ConvLayer.opt.activations_from_vtcm", true};
 constexpr Moves flats = {"flat_to_vtcm", "flat_from_vtcm", false};
+// Of a result that is made in main memory.
+constexpr Moves not_moved = {};
 
 // The bytes of a tensor whose extents are rounded up to multiples of those of a tile. It never wraps.
 double tiled_bytes(OutputDef const&, std::array<uint32_t, 4> tile);
-// Whether these tensors fit into VTCM together.
-Cond fits_vtcm(std::vector<Tag> tensors, Moves as = croutons);
+// The bytes that a tensor takes in VTCM: whole blocks, of the kind of crouton that the graph's options allow.
+double bytes_in_vtcm(Context, OutputDef const&, Moves const&);
 
-// An op with a form for data in VTCM, under the same name or another.
-struct VtcmForm {
-  Tree op;
-  std::vector<Tag> data;  // the operands that move
-  std::string name;       // of the form; "Op.tmp" has the implementations of "Op", if none of its own
-  Cond when = ALWAYS;
-  Moves operands = croutons, result = croutons;
+// A tensor in VTCM: a node's output, or one like it that is still to be made.
+struct Resident {
+  Ref x;
+  Moves as = croutons;
+  std::vector<Size> size = {};  // four extents, where they are others than those of x
+  std::optional<Ex<DType>> type = {};
+};
+// Whether these tensors fit into VTCM together: fits_vtcm({{"In", flats}, {"*"}}).
+Cond fits_vtcm(std::vector<Resident> const&);
+
+// An operand that an op reads in VTCM.
+struct Datum {
+  Tag operand;
+  // How it lies there before, if not as the op wants it: its layout is then changed in VTCM.
+  std::optional<Moves> found;
+  Datum(char const* tag) : operand(tag) {}
+  Datum(char const* tag, Moves const& m) : operand(tag), found(m) {}
 };
 
-// Whether some implementation takes the data and makes the result in VTCM, for the types at hand, and all of
-// it fits. A move without this test makes ops that nothing implements, and the graph cannot be prepared.
+// An op that can run on data in VTCM. Operands that are not listed stay where they are.
+//
+//   {.op = Op("Add", "A", "B"), .data = {"A", "B"}, .name = "Add.tcm", .by = {"addsub_op"}}
+struct VtcmForm {
+  Tree op;
+  std::vector<Datum> data;
+  std::vector<Tag> fetched = {};  // operands that push_out does not find in VTCM, but moves there
+  // What is made; another name keeps a rule from matching its own result.
+  std::string name = std::string(pelk::without_package(op.op));
+  // The ops that will run it, where later rules turn it into others. They have the same operands, and may
+  // have further ones behind them.
+  std::vector<std::string> by = {name};
+  Moves operands = croutons, result = operands;
+  Cond when = ALWAYS;
+};
+
+// Whether some implementation takes the operands and makes the result where the form says, for the types at
+// hand, and all of it fits. A move without this test makes ops that nothing implements, and the graph cannot
+// be prepared. For rules that pull_in and push_out cannot say; all inputs of an OpV count.
 Cond works(VtcmForm const&);
 
 // into(op(x)) becomes op(into(x)): the result is wanted in VTCM, so the op runs there.
 void pull_in(int priority, VtcmForm const&);
 // op(out_of(x)) becomes out_of(op(x)): the data are in VTCM, so the op runs there.
 void push_out(int priority, VtcmForm const&);
+// Both at the usual priorities, and push_out for flat tensors.
+void runs_in_vtcm(VtcmForm const&);
 
 // ---- Tables
 

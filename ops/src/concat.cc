@@ -171,16 +171,17 @@ void hoist_move_over_concat(int priority, Moves const& moves) {
   };
   Tree const join = OpV("Concat", "Axis", "First");
   Tree const in_vtcm = OP_ITER(Op("Concat", "Axis"), "I", 1, N_INPUTS("*"), INPUT(INPUT("*", START("I")), 0));
-  rule(priority, join, works({join, {"First"}, "Concat", PRED(from_vtcm, "*"), moves, moves}),
-       Op(moves.out_of, in_vtcm));
+  VtcmForm const joined_there = {
+      .op = join, .data = {"First"}, .operands = moves, .when = PRED(from_vtcm, "*")};
+  rule(priority, join, works(joined_there), Op(moves.out_of, in_vtcm));
 }
 
 // Conversions and moves happen to the inputs.
 void moves_through_joins() {
   auto const of_each = [](char const* op) { return joined(like(each_input(), Op(op, each_input()))); };
   rule(2022, Op("ForceFormat_Crouton", any_join()), ALWAYS, of_each("ForceFormat_Crouton"));
-  VtcmForm const with_all_inputs = {any_join(), {"First"}, "Concat", fits_vtcm({"Join", "*"})};
-  rule(4010, Op(croutons.into, any_join()), works(with_all_inputs), of_each(croutons.into));
+  rule(4010, Op(croutons.into, any_join()), works({.op = any_join(), .data = {"First"}}),
+       of_each(croutons.into));
   hoist_move_over_concat(4010, croutons);
   hoist_move_over_concat(4020, flats);
 }

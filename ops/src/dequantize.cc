@@ -45,7 +45,7 @@ namespace rules {
 void dequantize_rules() {
   Tree const dequantize = Op("Dequantize", "In");
   rule(1000, Op("TKA_Dequantize", "In"), ALWAYS, dequantize);
-  push_out(4020, {dequantize, {"In"}, "Dequantize", ALWAYS, flats, flats});
+  push_out(4020, {.op = dequantize, .data = {"In"}, .operands = flats});
 }
 
 }  // namespace rules

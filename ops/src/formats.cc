@@ -106,8 +106,8 @@ void format_rules() {
   split(2008, flat, 1, TILE_HEIGHT, {"In"}, DIM("*", 1) > TILE_HEIGHT + 2);
 
   // Beside a move, the layout changes in VTCM.
-  VtcmForm const croutons_to_flat = {flat, {"In"}, "ForceFormat_Flat", ALWAYS, croutons, flats};
-  VtcmForm const flat_to_croutons = {crouton, {"In"}, "ForceFormat_Crouton", ALWAYS, flats, croutons};
+  VtcmForm const croutons_to_flat = {.op = flat, .data = {"In"}, .result = flats};
+  VtcmForm const flat_to_croutons = {.op = crouton, .data = {"In"}, .operands = flats, .result = croutons};
   push_out(4010, croutons_to_flat);
   pull_in(4010, croutons_to_flat);
   push_out(4010, flat_to_croutons);
@@ -115,11 +115,11 @@ void format_rules() {
 
   // These leave a conversion in place, which must not be the one that changes the encoding.
   Cond const same_codes = SAME_ENCODING("*", "In");
-  push_out(4010, {crouton, {"In"}, "ForceFormat_Crouton", same_codes, croutons, croutons});
-  push_out(4020, {flat, {"In"}, "ForceFormat_Flat", same_codes, flats, flats});
+  push_out(4010, {.op = crouton, .data = {"In"}, .when = same_codes});
+  push_out(4020, {.op = flat, .data = {"In"}, .operands = flats, .when = same_codes});
 
   // There and back again.
-  rule(4100, Op(croutons.into, Op(flats.out_of, "In")), ALWAYS, crouton);
+  rule(4100, Op(croutons.into, Op(flats.out_of, "In")), works(flat_to_croutons), crouton);
   rule(4100, Op("ForceFormat_Flat", crouton), same_codes, flat);
   rule(4100, Op("ForceFormat_Crouton", flat), same_codes, crouton);
 }

@@ -98,9 +98,8 @@ namespace rules {
 static Cond readable_into_vtcm(Ref x, Size b, Size h, Size w, Size d) {
   Cond const implemented = DTYPE(x) == QUInt16 || DTYPE(x) == QUint8 || DTYPE(x) == Float32 ||
                            DTYPE(x) == Float16 || DTYPE(x) == QInt8 || DTYPE(x) == QInt16;
-  return implemented && [=, bytes = ELEMENTSIZE(x)](Context c) {
-    return 2.0 * bytes(c) * b(c) * h(c) * w(c) * d(c) <= c.config.vtcm_size;
-  };
+  Resident const made = {.x = x, .as = flats, .size = {b, h, w, d}};
+  return implemented && fits_vtcm({made, made});
 }
 
 static Cond as_many_elements(Ref a, Ref b) {

@@ -40,15 +40,6 @@ static Cond quantizable_in_vtcm(Ref x) {
   return DTYPE(x) == Float32 && (DTYPE("*") == QUint8 || DTYPE("*") == QUInt16);
 }
 
-// Whether the result fits into VTCM beside the floats that it is made of.
-static bool fits_beside_its_floats(Context c) {
-  static Ref const result = "*";
-  OutputDef const& codes = c.outdef(result(c));
-  OutputDef floats = codes;
-  floats.dtype = Float32;
-  return tiled_bytes(codes, {1, 1, 1, 1}) + tiled_bytes(floats, {1, 1, 1, 1}) < c.config.vtcm_size;
-}
-
 void quantize_rules() {
   Tree const quantize = Op("Quantize", "In");
   rule(1000, Op("TKA_Quantize", "In"), ALWAYS, quantize);
@@ -62,16 +53,15 @@ void quantize_rules() {
       encoded(Float32, 0, 1.0f, Op("*InputSlicePad", window, gen_ConstScalar_f32(0.0f), input_operands()));
   rule(3000, Op("SlicePad_shape", Op("Quantize", whole_input()), window, "Value"),
        one_image_all_channels() && reaches_the_right_edge() && pads_with_zero && quantizable_in_vtcm("Inp") &&
-           fits_beside_its_floats,
+           fits_vtcm({{"*", flats}, {.x = "*", .as = flats, .type = Float32}}),
        Op(flats.out_of, Op("Quantize", floats)));
 
-  // Floats in VTCM are quantized there. Nothing makes croutons of floats: the moves out and in again become a
-  // "ForceFormat_Crouton", which then changes places with the op.
-  Tree const from_vtcm = LET("In", Op(flats.out_of, "Floats"));
-  rule(4010, Op(croutons.into, Op("Quantize", from_vtcm)),
-       quantizable_in_vtcm("In") && fits_vtcm({"In", "*"}),
-       Op("Quantize.tcm", like("In", Op(croutons.into, "In"))));
-  push_out(4020, {quantize, {"In"}, "Quantize.tcm", ALWAYS, flats, flats});
+  // Floats in VTCM are quantized there, and only then become croutons: nothing makes croutons of floats.
+  VtcmForm const flat = {
+      .op = quantize, .data = {"In"}, .name = "Quantize.tcm", .by = {"Quantize"}, .operands = flats};
+  rule(4010, Op(croutons.into, Op("Quantize", Op(flats.out_of, "In"))),
+       works(flat) && fits_vtcm({{"*", flats}, {"*"}}), Op("ForceFormat_Crouton", Op("Quantize.tcm", "In")));
+  push_out(4020, flat);
   rule(4100, Op("Quantize", Op("ForceFormat_Crouton", "In")), ALWAYS, Op("ForceFormat_Crouton", quantize));
   rule(4100, Op("Quantize.tcm", "In"), ALWAYS, quantize);
 

@@ -108,9 +108,7 @@ void relu_rules() {
   split(2004, clamp, 1, TILE_HEIGHT, {"X"});
   split(2004, relu, 1, TILE_HEIGHT, {"X"});
 
-  pull_in(4010, {clamp, {"X"}, "ReluMinMax"});
-  push_out(4010, {clamp, {"X"}, "ReluMinMax"});
-  push_out(4020, {clamp, {"X"}, "ReluMinMax", ALWAYS, flats, flats});
+  runs_in_vtcm({.op = clamp, .data = {"X"}});
 }
 
 }  // namespace rules

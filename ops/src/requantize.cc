@@ -31,9 +31,7 @@ void requantize_rules() {
   split(2005, requantize, 3, 256, {"Input"});
   split(2006, requantize, 1, TILE_HEIGHT, {"Input"});
 
-  pull_in(4010, {requantize, {"Input"}, "Requantize"});
-  push_out(4010, {requantize, {"Input"}, "Requantize"});
-  push_out(4020, {requantize, {"Input"}, "Requantize", ALWAYS, flats, flats});
+  runs_in_vtcm({.op = requantize, .data = {"Input"}});
 }
 
 }  // namespace rules

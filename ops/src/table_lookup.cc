@@ -50,9 +50,7 @@ void table_lookup_rules() {
   split(2008, lookup, 3, 256, {"In"});
   split(2008, lookup, 1, TILE_HEIGHT, {"In"});
 
-  pull_in(4010, {lookup, {"In"}, "TableLookup"});
-  push_out(4010, {lookup, {"In"}, "TableLookup"});
-  push_out(4020, {lookup, {"In"}, "TableLookup", ALWAYS, flats, flats});
+  runs_in_vtcm({.op = lookup, .data = {"In"}});
 }
 
 }  // namespace rules

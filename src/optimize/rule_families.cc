@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "include/fa_alloc.h"
 #include "include/op_registry.h"
 #include "include/tensor_classes.h"
 
@@ -22,10 +23,16 @@ Tree with(Tree op, Tag tag, Tree other) {
   return changed;
 }
 
-void split(int priority, Tree op, int axis, Size size, std::vector<Cut> cuts, Cond when) {
-  Tree piece = op;
+static Tree renamed(Tree op, std::string_view name) {
+  op.op = pelk::make_opname(name);
+  return op;
+}
+
+void split(int priority, Tree op, int axis, Size size, std::vector<Cut> cuts, Cond when,
+           std::string_view name_of_pieces) {
+  Tree piece = name_of_pieces.empty() ? op : renamed(op, name_of_pieces);
   for (auto const& [x, own] : cuts)
-    piece = with(piece, x, own ? *own : SELECT(DIM(x, axis) == DIM("*", axis), TYPICAL_SLICE(x, "I"), x));
+    piece = with(piece, x, own ? *own : SELECT(DIM(x, axis) == 1, x, TYPICAL_SLICE(x, "I")));
   rule(priority, op, DIM("*", axis) > size && when, AUTOSPLIT(axis, "I", size, piece));
 }
 
@@ -40,81 +47,157 @@ double tiled_bytes(OutputDef const& d, std::array<uint32_t, 4> tile) {
   return bytes;
 }
 
-static double bytes_in_vtcm(Context c, std::span<Tag const> tensors, Moves const& as) {
-  constexpr std::array<uint32_t, 4> largest_block = {1, 8, 8, 32}, element = {1, 1, 1, 1};
-  double bytes = 0;
-  for (Tag const x : tensors)
-    bytes += tiled_bytes(c.outdef(c.lookup(x)), as.blocked ? largest_block : element);
-  return bytes;
+double bytes_in_vtcm(Context c, OutputDef const& d, Moves const& as) {
+  auto const in_blocks = [&](LayoutDef const& l) {
+    return tiled_bytes(d, {l.extent(0), l.extent(1), l.extent(2), l.extent(3)});
+  };
+  if (!as.into) return 0;
+  if (as.blocked && element_size(d.dtype) == 1)
+    return in_blocks(c.config.disable_tall_croutons ? Ldefs::WideCrouton_8 : Ldefs::Crouton_8);
+  if (as.blocked) return in_blocks(element_size(d.dtype) == 2 ? Ldefs::Crouton_16 : Ldefs::Crouton_32);
+  return std::ceil(tiled_bytes(d, {1, 1, 1, 1}) / fa::unit_bytes) * fa::unit_bytes;
 }
 
-Cond fits_vtcm(std::vector<Tag> tensors, Moves as) {
-  return [=](Context c) { return bytes_in_vtcm(c, tensors, as) < c.config.vtcm_size; };
+Cond fits_vtcm(std::vector<Resident> const& tensors) {
+  return [=](Context c) {
+    double bytes = 0;
+    for (Resident const& t : tensors) {
+      OutputDef d = c.outdef(t.x(c));
+      if (t.type) d.dtype = (*t.type)(c);
+      for (size_t i = 0; i < t.size.size(); ++i) d.max_sizes.at(i) = t.size[i](c);
+      bytes += bytes_in_vtcm(c, d, t.as);
+    }
+    return bytes <= c.config.vtcm_size;
+  };
 }
 
 namespace {
 
-bool takes(Context c, pelk::TensorKind const& kind, OpRef x, Moves const& as) {
-  return kind.tcm() && kind.blocked() == as.blocked && kind.makes(c.outdef(x), c.graph);
+// An implementation that a form may end in.
+struct Row {
+  pelk::Signature const* signature;
+  bool in_place;
+};
+
+bool is_read_in_vtcm(VtcmForm const& form, Tag x) {
+  return std::ranges::count(form.fetched, x) || std::ranges::count(form.data, x, &Datum::operand);
 }
 
-// Whether an implementation with this signature takes the data and makes the result as the form describes.
-bool implements(Context c, VtcmForm const& form, OpRef result, pelk::Signature const& signature) {
-  std::span<Tree const> operands = form.op.operands();
-  for (auto const& [role, kind] : signature.slots) {
-    if (role == Role::out && !takes(c, *kind, result, form.result)) return false;
-    if (role != Role::in) continue;
-    if (operands.empty()) return false;
-    Tag const x = operands.front().tag;
-    operands = operands.subspan(1);
-    bool const moves = std::ranges::count(form.data, x) != 0, any_class = kind->dtype == Multi;
-    if (moves && !any_class && !takes(c, *kind, c.lookup(x), form.operands)) return false;
+// Whether tensors of a class lie where the moves take them.
+bool lies(pelk::TensorKind const& kind, Moves const& as) {
+  return as.into ? kind.tcm() && kind.blocked() == as.blocked : !kind.tcm();
+}
+
+// Whether an implementation has every operand and the result where the form says, whatever their types.
+bool suits_form(VtcmForm const& form, pelk::Signature const& signature) {
+  if (signature.count(Role::out) != 1 || !lies(*signature.kind(0, false), form.result)) return false;
+  std::span<Tree const> const operands = form.op.operands();
+  for (uint32_t i = 0; i < operands.size(); ++i) {
+    pelk::TensorKind const* const kind = signature.kind(i, true);
+    bool const moves = is_read_in_vtcm(form, operands[i].tag);
+    if (!kind || (kind->def && !lies(*kind, moves ? form.operands : not_moved))) return false;
   }
   return true;
 }
 
-std::vector<pelk::Signature const*> implementations(std::string const& name) {
-  auto rows = pelk::registered_ops(pelk::make_opname(name));
-  if (rows.empty())  // a name such as "Op.tmp", which a later rule turns into "Op"
-    rows = pelk::registered_ops(pelk::make_opname(name.substr(0, name.rfind('.'))));
-  std::vector<pelk::Signature const*> all;
-  for (pelk::op_reg_parms const& row : rows)
-    if (row.signature) all.push_back(row.signature);
-  return all;
+std::vector<Row> rows_for(VtcmForm const& form) {
+  std::vector<Row> rows;
+  uint32_t const operands = form.op.operands().size();
+  for (std::string const& name : form.by)
+    for (pelk::op_reg_parms const& r : pelk::registered_ops(pelk::make_opname(name))) {
+      if (!r.signature) continue;
+      bool const has_further = name != form.name && r.signature->count(Role::in) > operands;
+      if ((has_further || r.signature->takes({operands, 1})) && suits_form(form, *r.signature))
+        rows.push_back({r.signature, r.in_place});
+    }
+  return rows;
+}
+
+// Whether the types at hand are those of an implementation.
+bool takes_types(Context c, VtcmForm const& form, pelk::Signature const& signature) {
+  static Tag const result = "*";
+  if (!signature.kind(0, false)->makes(c.outdef(c.lookup(result)), c.graph)) return false;
+  std::span<Tree const> const operands = form.op.operands();
+  for (uint32_t i = 0; i < operands.size(); ++i) {
+    pelk::TensorKind const& kind = *signature.kind(i, true);
+    if (!kind.def || operands[i].tag.empty()) continue;
+    OpDef const& x = c.opdef(c.lookup(operands[i].tag));
+    Tensor const* const constant = is_read_in_vtcm(form, operands[i].tag) ? nullptr : x.get_tensor();
+    if (constant ? !kind.is(constant) : !kind.makes(x.output, c.graph)) return false;
+  }
+  return true;
+}
+
+// Whether the op that is made fits, and each change of layout in front of it.
+bool fits(Context c, VtcmForm const& form, bool in_place) {
+  static Tag const root = "*";
+  double data = 0, most = 0;
+  for (auto const& [x, found] : form.data) {
+    OutputDef const& d = c.outdef(c.lookup(x));
+    double const bytes = bytes_in_vtcm(c, d, form.operands);
+    data += bytes;
+    if (found && found->blocked != form.operands.blocked)
+      most = std::max(most, bytes + bytes_in_vtcm(c, d, *found));
+  }
+  for (Tag const x : form.fetched) data += bytes_in_vtcm(c, c.outdef(c.lookup(x)), form.operands);
+  if (form.op.more) {
+    OpDef const& op = c.opdef(c.lookup(form.op.tag.empty() ? root : form.op.tag));
+    for (size_t i = form.op.operands().size(); i < op.inputs.size(); ++i)
+      data += bytes_in_vtcm(c, c.outdef(op.inputs[i]), form.operands);
+  }
+  double const result = bytes_in_vtcm(c, c.outdef(c.lookup(root)), form.result);
+  most = std::max(most, in_place ? std::max(data, result) : data + result);
+  return most <= c.config.vtcm_size;
 }
 
 }  // namespace
 
 Cond works(VtcmForm const& form) {
-  Tag const result = "*";
-  Cond const fits = [=](Context c) {
-    double const bytes =
-        bytes_in_vtcm(c, form.data, form.operands) + bytes_in_vtcm(c, {&result, 1}, form.result);
-    return bytes < c.config.vtcm_size;
+  return [=, rows = rows_for(form)](Context c) {
+    if (rows.empty() && c.thorough) {
+      std::string ops;
+      for (std::string const& name : form.by) ops += " " + name;
+      throw std::logic_error("has no implementation in VTCM:" + ops);
+    }
+    return form.when(c) && std::ranges::any_of(rows, [&](Row const& row) {
+             return takes_types(c, form, *row.signature) && fits(c, form, row.in_place);
+           });
   };
-  Cond const implemented = [=, all = implementations(form.name)](Context c) {
-    return std::ranges::any_of(
-        all, [&](auto* signature) { return implements(c, form, c.lookup(result), *signature); });
-  };
-  return form.when && fits && implemented;
 }
 
-static Tree in_vtcm(VtcmForm const& form) {
-  Tree op = form.op;
-  op.op = pelk::make_opname(form.name);
+// What the form makes: all its data are brought to where it wants them.
+static Tree in_vtcm(VtcmForm const& form, bool from_main_memory) {
+  Tree op = renamed(form.op, form.name);
+  op.tag = {};
+  for (auto const& [x, found] : form.data) {
+    Moves const as = found.value_or(form.operands);
+    Tree moved = from_main_memory ? Op(as.into, x) : Tree(x);
+    if (as.blocked != form.operands.blocked)
+      moved = Op(form.operands.blocked ? "ForceFormat_Crouton" : "ForceFormat_Flat", moved);
+    if (moved.tag.empty()) op = with(op, x, like(x, moved));
+  }
+  for (Tag const x : form.fetched) op = with(op, x, like(x, Op(form.operands.into, x)));
   return op;
 }
 
 void pull_in(int priority, VtcmForm const& form) {
-  Tree moved = in_vtcm(form);
-  for (Tag const x : form.data) moved = with(moved, x, like(x, Op(form.operands.into, x)));
-  rule(priority, Op(form.result.into, form.op), works(form), moved);
+  if (!form.result.into) throw std::invalid_argument("a result in main memory is not wanted in VTCM");
+  rule(priority, Op(form.result.into, form.op), works(form), in_vtcm(form, true));
 }
 
 void push_out(int priority, VtcmForm const& form) {
   Tree found = form.op;
-  for (Tag const x : form.data) found = with(found, x, Op(form.operands.out_of, x));
-  rule(priority, found, works(form), Op(form.result.out_of, in_vtcm(form)));
+  for (auto const& [x, as] : form.data) found = with(found, x, Op(as.value_or(form.operands).out_of, x));
+  Tree const made = in_vtcm(form, false);
+  rule(priority, found, works(form), form.result.into ? Op(form.result.out_of, made) : made);
+}
+
+void runs_in_vtcm(VtcmForm const& form) {
+  pull_in(4010, form);
+  push_out(4010, form);
+  VtcmForm flat = form;
+  flat.operands = flat.result = flats;
+  push_out(4020, flat);
 }
 
 // ---- Conditions

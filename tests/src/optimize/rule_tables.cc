@@ -74,6 +74,12 @@ struct Findings {
   bool ended = false;                             // the replacement, once at least
 };
 
+// A message that ends in the names of some ops, of which one is still to be written.
+bool waits_for_a_unit(std::string_view what) {
+  return std::ranges::any_of(
+      to_come, [&](string_tag_t op) { return what.ends_with(" " + std::string(pelk::without_package(op))); });
+}
+
 // Other errors only tell that the rule never meets such nodes.
 template <class F> bool runs(F f, Findings& found) {
   try {
@@ -83,6 +89,8 @@ template <class F> bool runs(F f, Findings& found) {
     std::string_view const what = e.what();
     if (what == "match parm not found") found.errors.insert("names a tag that it does not bind");
     if (what == "map::at:  key not found") found.errors.insert("names a split that it is not in");
+    if (what.starts_with("has no implementation in VTCM") && !waits_for_a_unit(what))
+      found.errors.insert(std::string(what));
     return false;
   }
 }

@@ -43,8 +43,12 @@ void families() {
                  Op("Pad_shape", "Activations", conv_same_before("Activations", "Weights", "Stride"), same)),
           "Weights", "Stride"));
 
-  pull_in(4010, {Op("ToyAdd", "A", "B"), {"A", "B"}, "ToyAdd", ALWAYS, flats, flats});
-  push_out(4010, {Op("ToyNegate", "In"), {"In"}, "ToyNegate.tcm", ALWAYS, flats, flats});
+  pull_in(4010, {.op = Op("ToyAdd", "A", "B"), .data = {"A", "B"}, .operands = flats});
+  push_out(4010, {.op = Op("ToyNegate", "In"),
+                  .data = {"In"},
+                  .name = "ToyNegate.tcm",
+                  .by = {"ToyNegate"},
+                  .operands = flats});
 }
 
 TEST(Rules, Families) {
