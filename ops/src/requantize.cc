@@ -31,7 +31,7 @@ void requantize_rules() {
   split(2005, requantize, 3, 256, {"Input"});
   split(2006, requantize, 1, TILE_HEIGHT, {"Input"});
 
-  runs_in_vtcm({.op = requantize, .data = {"Input"}});
+  runs_in_vtcm({.op = requantize, .data = {"Input"}, .by = {"Requantize", "linearclip"}});
 }
 
 }  // namespace rules

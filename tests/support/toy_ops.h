@@ -46,6 +46,13 @@ template <class T> int toy_same_place(T& out, T const& in) {
   return 0;
 }
 
+template <class T> int toy_mean_impl(T& out, T const& a, T const& b, Tensor const& weight) {
+  float const w = value(weight);
+  return pointwise(
+      out, [=](float x, float y) { return w * x + (1 - w) * y; }, a, b);
+}
+template <class T> int toy_max_impl(cls::QuantUint8& out, T const& in) { return assign(out, in); }
+
 inline void toy_rows() {
   using namespace cls;
   each_class<PlainFloat, Int32, QuantUint8, QUint8Crouton, QuantUint8_TCM>([]<class T>() {
@@ -56,5 +63,7 @@ inline void toy_rows() {
     op<toy_split_impl<T>>("ToySplit");
     inplace<toy_same_impl<T>, toy_same_place<T>>("ToySame", FREE, null_exec);
   });
+  each_class<QuantUint8_TCM, QUint8Crouton_TCM>([]<class T>() { op<toy_mean_impl<T>>("toy_mean"); });
+  op<toy_max_impl<QUint8Crouton_TCM>>("ToyMax");
 }
 inline void toy_ops() { test::register_once<toy_rows>(); }

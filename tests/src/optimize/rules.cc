@@ -13,6 +13,7 @@ namespace {
 OutputDef const image = {4, QUint8, {1, 20, 8, 32}, 0, 1}, finer = {4, QUint8, {1, 20, 8, 32}, 0, 0.5f};
 OutputDef const floats = {4, Float32, {1, 20, 8, 32}}, inner = {4, QUint8, {1, 18, 6, 32}, 0, 1};
 OutputDef const huge = {4, QUint8, {1, 2000, 200, 32}, 0, 1}, low = {4, QUint8, {1, 4, 8, 32}, 0, 1};
+OutputDef const wide = {4, QUint8, {1, 20, 8, 320}, 0, 1};
 
 void families() {
   rule(1000, Op("TKA_ElementWiseAdd", "A", "B"), ALWAYS, Op("Add", "A", "B"));
@@ -26,6 +27,7 @@ void families() {
   rule(2000, Op("Twice", "X", "X"), ALWAYS, Op("Double", "X"));
   rule(2000, OpV("Any", "X"), N_INPUTS("*") > 2, Op("Last", INPUT("*", N_INPUTS("*") - 1)));
   rule(2000, Op("Sorted", "X"), ALWAYS, OUT(1, 2, Op("ToySort", "X", "X")));
+  split(2005, Op("Biased", "In", "Bias"), 3, 128, {"Bias"}, ALWAYS, "Biased.part");
 
   Trees const conv = list("Activations", "Weights", "Stride");
   Tree const rows =
@@ -57,7 +59,9 @@ TEST(Rules, Families) {
   rewritten.leaf("x", image);
   rewritten.leaf("y", image);
   rewritten.leaf("w", {4, QUint8, {3, 3, 32, 32}, 0, 1});
+  rewritten.leaf("v", {4, QUint8, {1, 1, 1, 32}, 0, 1});
   rewritten.leaf("h", huge);
+  rewritten.leaf("b", {4, QInt32, {1, 1, 1, 300}});
   Tree const zero = gen_ConstScalar_f32(0), six = gen_ConstScalar_f32(6);
   Tree const stride = gen_Shape(1, 1, 1, 1), two = gen_Shape(1, 2, 2, 1);
 
@@ -79,10 +83,14 @@ TEST(Rules, Families) {
       {Op("Any", "x", "y"), image, "Any(x, y)"},
       {Op("Any"), image, "Any"},
       {Op("Sorted", "x"), image, "$Out(ToySort(x, x), [0, 0, 2, 1])"},
-      {Op("Add", "x", "w"), image,
-       "Concat(1, Add(Slice_shape(x, [0, 0, 0, 0], [1, 8, 8, 32]), w), "
-       "Add(Slice_shape(x, [0, 8, 0, 0], [1, 8, 8, 32]), w), "
-       "Add(Slice_shape(x, [0, 16, 0, 0], [1, 4, 8, 32]), w))"},
+      {Op("Add", "x", "v"), image,
+       "Concat(1, Add(Slice_shape(x, [0, 0, 0, 0], [1, 8, 8, 32]), v), "
+       "Add(Slice_shape(x, [0, 8, 0, 0], [1, 8, 8, 32]), v), "
+       "Add(Slice_shape(x, [0, 16, 0, 0], [1, 4, 8, 32]), v))"},
+      {Op("Biased", "x", "b"), wide,  // its last piece has fewer biases than channels
+       "Concat(3, Biased.part(x, Slice_shape(b, [0, 0, 0, 0], [1, 1, 1, 128])), "
+       "Biased.part(x, Slice_shape(b, [0, 0, 0, 128], [1, 1, 1, 128])), "
+       "Biased.part(x, Slice_shape(b, [0, 0, 0, 256], [1, 1, 1, 44])))"},
       {Op("Conv_valid_relu", "x", "w", stride), inner,
        "Concat(1, Conv_valid_relu(Slice_shape(x, [0, 0, 0, 0], [1, 10, 8, 32]), w, [1, 1, 1, 1]), "
        "Conv_valid_relu(Slice_shape(x, [0, 8, 0, 0], [1, 10, 8, 32]), w, [1, 1, 1, 1]), "
@@ -93,6 +101,61 @@ TEST(Rules, Families) {
       {Op("flat_to_vtcm", Op("ToyAdd", "x", "y")), floats, "flat_to_vtcm(ToyAdd(x, y))"},  // not implemented
       {Op("flat_to_vtcm", Op("ToyAdd", "h", "y")), huge, "flat_to_vtcm(ToyAdd(h, y))"},    // does not fit
       {Op("ToyNegate", Op("flat_from_vtcm", "x")), image, "flat_from_vtcm(ToyNegate.tcm(x))"},
+  };
+  for (auto const& c : cases) EXPECT_EQ(rewritten(c.op, c.output), c.result);
+}
+
+void forms() {
+  // Later rules would make a "toy_mean" of it, which takes a third operand.
+  Tree const mean = Op("ToyMean", "A", "B");
+  pull_in(4010, {.op = mean, .data = {"A", "B"}, .by = {"toy_mean"}});
+  push_out(4010, {.op = mean, .data = {"A", "B"}, .by = {"toy_mean"}});
+  push_out(4010, {.op = mean, .data = {"A", {"B", croutons}}, .by = {"toy_mean"}, .operands = flats});
+  push_out(4010, {.op = Op("ToyMean", LET("A", Op("$Const")), "B"), .data = {"B"}, .by = {"toy_mean"}});
+  push_out(4010, {.op = Op("ToyMean", "A", LET("B", Op("$Const"))),
+                  .data = {"A"},
+                  .fetched = {"B"},
+                  .by = {"toy_mean"}});
+  push_out(4020, {.op = Op("ToyMax", "In"), .data = {"In"}, .result = not_moved});
+  push_out(4020, {.op = Op("ToySame", "In"), .data = {"In"}, .operands = flats});
+}
+
+// An op is moved only where some implementation takes every operand as it lies, and only what fits.
+TEST(Rules, OpsRunInVtcm) {
+  toy_ops();
+  test::Rewriting rewritten(forms);
+  rewritten.vtcm_size = 64 << 10;
+  rewritten.leaf("x", low);
+  rewritten.leaf("y", low);
+  rewritten.constant<uint8_t>("c", {4, QUint8, {1, 1, 1, 2}, 0, 1}, {1, 2});
+  OutputDef const large = {4, QUint8, {1, 1, 1, 40000}, 0, 1}, floats = {4, Float32, {1, 4, 8, 32}};
+  // Its one block is 24 KB, not 2: the depth is rounded up.
+  OutputDef const shallow = {4, QUint8, {1, 8, 96, 1}, 0, 1};
+  rewritten.leaf("large", large);
+  rewritten.leaf("shallow", shallow);
+  auto const moved = [](Moves const& m, Tree x) { return Op(m.out_of, x); };
+  struct {
+    Tree op;
+    OutputDef const& output;
+    char const* result;
+  } const cases[] = {
+      {Op(croutons.into, Op("ToyMean", "x", "y")), low,
+       "ToyMean(ConvLayer.opt.activations_to_vtcm(x), ConvLayer.opt.activations_to_vtcm(y))"},
+      {Op("ToyMean", moved(croutons, "x"), moved(croutons, "y")), low,
+       "ConvLayer.opt.activations_from_vtcm(ToyMean(x, y))"},
+      {Op("ToyMean", moved(croutons, "x"), moved(croutons, "y")), floats,
+       "ToyMean(ConvLayer.opt.activations_from_vtcm(x), ConvLayer.opt.activations_from_vtcm(y))"},
+      {Op("ToyMean", moved(croutons, "shallow"), moved(croutons, "shallow")), shallow,
+       "ToyMean(ConvLayer.opt.activations_from_vtcm(shallow), ConvLayer.opt.activations_from_vtcm(shallow))"},
+      {Op("ToyMean", moved(flats, "x"), moved(croutons, "y")), low,
+       "flat_from_vtcm(ToyMean(x, ForceFormat_Flat(y)))"},
+      {Op("ToyMean", "c", moved(croutons, "y")), low,  // nothing takes a flat constant
+       "ToyMean({1, 2}, ConvLayer.opt.activations_from_vtcm(y))"},
+      {Op("ToyMean", moved(croutons, "x"), "c"), low,
+       "ConvLayer.opt.activations_from_vtcm(ToyMean(x, ConvLayer.opt.activations_to_vtcm({1, 2})))"},
+      {Op("ToyMax", moved(croutons, "x")), low, "ToyMax(x)"},
+      {Op("ToySame", moved(flats, "large")), large,
+       "flat_from_vtcm(ToySame(large))"},  // takes no room itself
   };
   for (auto const& c : cases) EXPECT_EQ(rewritten(c.op, c.output), c.result);
 }
