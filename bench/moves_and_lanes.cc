@@ -6,7 +6,7 @@
 
 #include "include/tensor_access.h"
 #include "kernels/activations.h"
-#include "kernels/pixels.h"
+#include "kernels/pooling.h"
 #include "tests/support/images.h"
 
 using namespace kernels;
@@ -19,8 +19,6 @@ constexpr size_t elements = 64 * 64 * 64;
 auto const weighted_sum = [](uint8_t x, uint8_t y) {
   return saturate<uint8_t>(round_shift(x * 300 + y * 200, 9));
 };
-auto const larger = [](auto x, auto y) { return x > y ? x : y; };
-auto const itself = [](auto x, uint32_t) { return x; };
 
 // `work` fills `out`, at `goal` GB/s or more.
 template <class F> void measure(char const* name, double goal, view const& out, F work) {
@@ -66,9 +64,7 @@ void lanes() {
   measure("pointwise/sum in real numbers", 2.8, a, [] {
     pointwise({a, &codes}, std::plus<float>(), values(a, &codes), values(b, &codes));
   });
-  measure("pool/maximum of 3 x 3", 2.4, a, [] {
-    pool<tall_8, uint8_t>(a, b, {3, 3, 1, 1, -1, -1}, larger, itself);
-  });
+  measure("pool/maximum of 3 x 3", 2.4, a, [] { max_pool(a, b, {3, 3, 1, 1, -1, -1}); });
 }
 
 bool const registered = [] {

@@ -12,6 +12,7 @@
 #include "kernels/elementwise.h"
 #include "kernels/matmul.h"
 #include "kernels/qs_mult.h"
+#include "kernels/quantize.h"
 #include "kernels/reduce.h"
 #include "kernels/rescale.h"
 #include "kernels/softmax.h"
@@ -170,9 +171,11 @@ void reductions() {
         }
   });
   measure("reading alone", codes, no_goal, [=] {  // no reduction can be faster
-    uint8_t const* const all = in.at<uint8_t>({});
     u8x64 any = {};
-    for (size_t i = 0; i < codes; i += 128) any |= load<u8x64>(all + i) | load<u8x64>(all + i + 64);
+    for (size_t block = 0; block < codes / crouton_bytes; ++block) {
+      auto const* const all = static_cast<uint8_t const*>(in.blocks[block]);
+      for (size_t i = 0; i < crouton_bytes; i += 128) any |= load<u8x64>(all + i) | load<u8x64>(all + i + 64);
+    }
     benchmark::DoNotOptimize(any);
   });
   measure("width maximum", codes, 109, [=] { reduce_max(maxima, in); });

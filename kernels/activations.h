@@ -28,11 +28,6 @@ inline tabulated table_lookup(uint8_t const* stored) {
   return tabulated([&](uint8_t code) { return entries[code]; });
 }
 
-// For lanes. What std::min and std::max do, the compiler takes for a branch, and may then work out both sides
-// of all that follows.
-template <class T> constexpr T lesser_of(T a, T b) { return a < b ? a : b; }
-template <class T> constexpr T greater_of(T a, T b) { return a > b ? a : b; }
-
 // Codes above zero_in are scaled by the multiplier `above` / 2^31 * 2^above_shift, those below also by their
 // channel's slope. The fields are stored in this order: don't change it.
 struct prelu_u8 {
@@ -88,22 +83,6 @@ template <class T> class batchnorm_w1 {
   int32_t factor_;
   int shift_;
   int64_t start_;  // rounds, first to the units of `factor_`
-};
-
-// x / scale + offset. The quotient has the 11 significant bits of half precision before it is rounded to an
-// integer, ties up.
-struct quantize_f_to_b {
-  float steps_per_unit;
-  int32_t offset;
-  quantize_f_to_b(float scale, int32_t offset)
-      : steps_per_unit(1 / scale), offset(std::clamp(offset, -65536, 65536)) {}
-
-  uint8_t operator()(float x) const {
-    uint32_t const bits = std::bit_cast<uint32_t>(x * steps_per_unit), sign = bits & 0x80000000;
-    uint32_t const size = std::min(bits ^ sign, std::bit_cast<uint32_t>(0x1p15f));  // NaN and infinity, too
-    uint32_t const half = (size + 0xFFF + (size >> 13 & 1)) & ~0x1FFFu;
-    return saturate<uint8_t>(int32_t(std::floor(std::bit_cast<float>(half | sign) + 0.5f)) + offset);
-  }
 };
 
 }  // namespace kernels

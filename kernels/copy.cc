@@ -72,7 +72,7 @@ template <class F, class... Cursors>
 }
 
 // f(first channel of each side...) for every pixel of a box.
-template <class F, class... Sides> void each_pixel(box n, F f, Sides... sides) {
+template <class F, class... Sides> void each_run(box n, F f, Sides... sides) {
   for (uint32_t y = 0; y < n.rows; ++y)
     for (uint32_t x = 0; x < n.columns; ++x) f((sides.start + y * sides.row + x * sides.column)...);
 }
@@ -107,15 +107,15 @@ void copy_bytes(box n, side<char> out, side<char> in) {
   auto const copy_long = [=](char* to, char const* from) { std::memmove(to, from, size); };
 
   if (size == 32)  // a pixel of a crouton
-    each_pixel(n, copy_fixed<32>, out, in);
+    each_run(n, copy_fixed<32>, out, in);
   else if (size == 256)  // a row of one
-    each_pixel(n, copy_fixed<256>, out, in);
+    each_run(n, copy_fixed<256>, out, in);
   else if (size < 32)
-    each_pixel(n, copy_short, out, in);
+    each_run(n, copy_short, out, in);
   else if (size < long_run)
-    each_pixel(n, copy_middling, out, in);
+    each_run(n, copy_middling, out, in);
   else
-    each_pixel(n, copy_long, out, in);
+    each_run(n, copy_long, out, in);
 }
 
 template <class T> void copy_runs(box n, side<T> out, side<T> in) {
@@ -134,12 +134,12 @@ template <class T> void copy_box(box n, side<T> out, side<T> in) {
   if (out.channel == 1 && in.channel == 0) {
     if (out.column == n.channels && in.column == 0) n.channels *= std::exchange(n.columns, 1);
     auto const fill = [=](T* to, T const* from) { std::fill_n(to, n.channels, *from); };
-    return each_pixel(n, fill, out, in);
+    return each_run(n, fill, out, in);
   }
   auto const one_by_one = [=](T* to, T const* from) {
     for (uint32_t c = 0; c < n.channels; ++c) to[c * out.channel] = from[c * in.channel];
   };
-  each_pixel(n, one_by_one, out, in);
+  each_run(n, one_by_one, out, in);
 }
 
 template <class T> void copy_elements(view const& out, view const& in) {
@@ -201,7 +201,7 @@ template <class Read> void merge_pairs(view const& out, view const& in, Read rea
     auto const merge = [=](uint16_t* to, uint16_t const* left, uint16_t const* right) {
       pair::of(read_left(left, n.channels), read_right(right, n.channels)).write(to, 2 * n.channels);
     };
-    each_pixel(n, merge, pairs, lefts, rights);
+    each_run(n, merge, pairs, lefts, rights);
   };
   view const pairs = of_pairs(out, 0), lefts = of_pairs(in, 0), rights = of_pairs(in, 1);
   each_box(pairs.size, f, cursor16(pairs), cursor16(lefts), cursor16(rights));
@@ -215,7 +215,7 @@ void split_pairs(view const& out, view const& in) {
       store_first(left, 2 * n.channels, both.column(0));
       store_first(right, 2 * n.channels, both.column(1));
     };
-    each_pixel(n, split, lefts, rights, pairs);
+    each_run(n, split, lefts, rights, pairs);
   };
   view const lefts = of_pairs(out, 0), rights = of_pairs(out, 1), pairs = of_pairs(in, 0);
   each_box(pairs.size, f, cursor16(lefts), cursor16(rights), cursor16(pairs));

@@ -30,6 +30,11 @@ template <class T, class I> T saturate(I x) {
   return T(std::clamp<I>(x, limits::min(), limits::max()));
 }
 
+// For lanes. What std::min and std::max do, the compiler takes for a branch, and may then work out both sides
+// of all that follows.
+template <class T> constexpr T lesser_of(T a, T b) { return a < b ? a : b; }
+template <class T> constexpr T greater_of(T a, T b) { return a > b ? a : b; }
+
 // x / 2^s to the nearest integer, ties up.
 template <class I> I round_shift(I x, int s) { return s > 0 ? (x + (I(1) << (s - 1))) >> s : x; }
 
@@ -64,13 +69,15 @@ inline fixed fixed_of(float x) {
 }
 
 // How the vector unit scales a sum: up by `left`, times the mantissa, down by `right`. A small factor gains
-// accuracy from a larger `left`; `most_left` and `threshold` say how far the sum leaves room for it.
+// accuracy from a larger `left`; `most_left` and `threshold` say how far the sum leaves room for it,
+// which may be less than none.
 struct scaling {
   int multiplier, left, right;
   scaling(float factor, int most_left, int threshold) {
     auto const [mantissa, exponent] = fixed_of(factor);
     multiplier = mantissa;
-    left = exponent >= 0 ? std::min(exponent, 31) : std::clamp(exponent + 126 - threshold, 0, most_left);
+    left = exponent >= 0 ? std::min(exponent, 31)
+                         : std::clamp(exponent + 126 - threshold, 0, std::max(most_left, 0));
     right = std::clamp(left - exponent, 0, 62);
   }
   int64_t operator()(int64_t x) const { return round_shift(before_shift(x), right); }

@@ -9,10 +9,16 @@
 // Fast are croutons of one kind whose channels begin with a block; there the rest of a last block's 32
 // channels is written too.
 #pragma once
-#include "kernels/pixels.h"
+#include "kernels/blocks.h"
 #include "kernels/rescale.h"
 
 namespace kernels {
+
+// The window of output (0, 0) begins at row `top`, column `left`, often outside the image.
+struct window {
+  uint32_t height, width, stride_h, stride_w;
+  int32_t top = 0, left = 0;
+};
 
 // The largest code of each window, or 0 of one outside the image. Codes stay in the input's encoding: where
 // the output has another, `requant_blocks` follows.

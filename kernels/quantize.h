@@ -37,6 +37,22 @@ template <class Code> class dequantize {
 // each(out, lane, in) for images of one size, and several times as fast from croutons to flat floats.
 template <class Code> void dequantize_image(view const& out, dequantize<Code> const& lane, view const& in);
 
+// x / scale + offset. The quotient has the 11 significant bits of half precision before it is rounded to an
+// integer, ties up.
+struct quantize_f_to_b {
+  float steps_per_unit;
+  int32_t offset;
+  quantize_f_to_b(float scale, int32_t offset)
+      : steps_per_unit(1 / scale), offset(std::clamp(offset, -65536, 65536)) {}
+
+  uint8_t operator()(float x) const {
+    uint32_t const bits = std::bit_cast<uint32_t>(x * steps_per_unit), sign = bits & 0x80000000;
+    uint32_t const size = std::min(bits ^ sign, std::bit_cast<uint32_t>(0x1p15f));  // NaN and infinity, too
+    uint32_t const half = (size + 0xFFF + (size >> 13 & 1)) & ~0x1FFFu;
+    return saturate<uint8_t>(int32_t(std::floor(std::bit_cast<float>(half | sign) + 0.5f)) + offset);
+  }
+};
+
 // real / scale + offset: first to 64ths, then to an integer, ties up both times. Code has 16 bits.
 //
 // It is done in fixed point. The magnitude is cut off at the largest one that has a code, which also stands

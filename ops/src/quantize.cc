@@ -4,7 +4,6 @@
 #include "include/op_unit.h"
 #include "include/rule_families.h"
 #include "internal_includes/input_window.h"
-#include "kernels/activations.h"
 
 // Ties to even.
 template <class Out, class In> int quantize_impl(Out& out, In const& in) { return assign_each(out, in); }

@@ -91,20 +91,8 @@ TEST(Activations, TakeAnyParameters) {
                                                                  anything());
     sum += batchnorm_w1<uint16_t>(scaling(std::abs(real), 3, 95))(uint16_t(anything()), int16_t(anything()),
                                                                   anything());
-    sum += quantize_f_to_b(real, anything())(std::bit_cast<float>(anything()));
   }
   EXPECT_NE(sum, 0u);
-}
-
-TEST(Activations, QuantizeThroughHalfPrecision) {
-  quantize_f_to_b const f(0.5f, 10);
-  struct {
-    float x;
-    int code;
-  } const cases[] = {{1.25f, 13}, {-1.25f, 8},    {50.24f, 111} /* 100.48 is 100.5 there */,
-                     {1e9f, 255}, {-1e9f, 0},     {INFINITY, 255},
-                     {NAN, 255},  {-INFINITY, 0}, {-0.1f, 10}};
-  for (auto const& c : cases) EXPECT_EQ(f(c.x), c.code) << c.x;
 }
 
 }  // namespace

@@ -1,7 +1,6 @@
 // The shared kernel headers against plain loops, on random shapes, layouts and paddings.
 #include "kernels/dot.h"
 #include "kernels/each.h"
-#include "kernels/pixels.h"
 #include "tests/support/images.h"
 
 using namespace kernels;
@@ -80,7 +79,7 @@ template <class T> void check_every_depth(layout const& order) {
         view const to = out->elements, from = in->elements;
         auto const copy_all = [&] { copy(to, from); };
         if (in != out) expect_same<T>(*out, to, copy_all, [&](coords c) { return *from.at<T>(c); });
-        std::ranges::generate(out->storage, std::ref(random_number));
+        out->each_byte([](char& byte) { byte = char(random_number()); });
       }
   }
 }
@@ -172,37 +171,6 @@ TEST(Each, WorksInPlace) {
     auto const plain = [&](coords c) { return f(*o.at<uint8_t>(c), *x.at<uint8_t>(c)); };
     expect_same<uint8_t>(
         *out, o, [&] { each(o, f, o, x); }, plain);
-  }
-}
-
-template <layout const& L, class T> void check_pool() {
-  window const k = {1 + up_to(4), 1 + up_to(4), 1 + up_to(1), 1 + up_to(1), -int(up_to(3)), -int(up_to(3))};
-  coords const size = {1, 1 + up_to(12), 1 + up_to(12), 64}, size_out = {1, 1 + up_to(9), 1 + up_to(9), 64};
-  image const in(&L, sizeof(T), size, {0, up_to(7), up_to(7), 0});
-  image out(&L, sizeof(T), size_out, {0, up_to(7), up_to(7), 0});
-  view const o = out.elements, i = in.elements;
-  auto const larger = [](auto a, auto b) { return a > b ? a : b; };
-  auto const plus_count = [](auto a, uint32_t n) { return a + T(n); };
-  expect_same<T>(
-      out, o, [&] { pool<L, T>(o, i, k, larger, plus_count); },
-      [&](coords c) {
-        T most = 0, n = 0;
-        for (uint32_t h = 0; h < k.height; ++h)
-          for (uint32_t w = 0; w < k.width; ++w) {
-            uint32_t const y = c[1] * k.stride_h + k.top + h, x = c[2] * k.stride_w + k.left + w;
-            if (y >= size[1] || x >= size[2]) continue;
-            most = std::max(most, *i.at<T>({c[0], y, x, c[3]}));
-            ++n;
-          }
-        return T(most + n);
-      });
-}
-
-TEST(Pixels, PoolCombinesWhatLiesInsideTheImage) {
-  for (int i = 0; i < rounds && !HasFatalFailure(); ++i) {
-    check_pool<tall_8, uint8_t>();
-    check_pool<wide_8, uint8_t>();
-    check_pool<tall_16, uint16_t>();
   }
 }
 

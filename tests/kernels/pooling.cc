@@ -98,6 +98,14 @@ TEST(Pooling, AveragesSumsBeyond32Bits) {
   EXPECT_EQ(*out.elements.at<uint16_t>({}), 57);
 }
 
+// There the sum leaves less than no room for a shift to the left.
+TEST(Pooling, AveragesLargeImages) {
+  image const in(&tall_16, 2, {1, 256, 256, 1}), out(&tall_16, 2, {1, 1, 1, 1});
+  each_coords(in.elements.size, [&](coords c) { *in.elements.at<uint16_t>(c) = 1000; });
+  average_pool(out.elements, in.elements, {256, 256, 1, 1}, {scaling(1.f / 65536, -2, 95), 0, 0}, 65536);
+  EXPECT_EQ(*out.elements.at<uint16_t>({}), 1000);
+}
+
 TEST(Pooling, RoundsAsTheVectorUnit) {
   // An image of one row and three columns, under windows of 3 x 3.
   uint8_t codes[] = {10, 20, 41}, means[3];

@@ -69,6 +69,26 @@ TEST(Dequantize, ImagesInAnyLayout) {
   expect_plain_images<int16_t>();
 }
 
+// What a stored graph may hold gives codes without meaning, and nothing for the sanitizers.
+template <class Lane> void expect_any_parameters() {
+  for (int round = 0; round < 10'000; ++round) {
+    auto const anything = [] { return std::bit_cast<float>(test::anything()); };
+    [[maybe_unused]] auto const volatile q = Lane(anything(), test::anything())(anything());
+  }
+}
+
+TEST(QuantizeTo8Bits, GoesThroughHalfPrecision) {
+  quantize_f_to_b const f(0.5f, 10);
+  struct {
+    float x;
+    int code;
+  } const cases[] = {{1.25f, 13}, {-1.25f, 8},    {50.24f, 111} /* 100.48 is 100.5 there */,
+                     {1e9f, 255}, {-1e9f, 0},     {INFINITY, 255},
+                     {NAN, 255},  {-INFINITY, 0}, {-0.1f, 10}};
+  for (auto const& c : cases) EXPECT_EQ(f(c.x), c.code) << c.x;
+  expect_any_parameters<quantize_f_to_b>();
+}
+
 // To an unsigned code.
 uint16_t plain_quantize(float x, float scale, int32_t offset) {
   uint32_t const largest = bits(scale * float(std::max(offset, 65535 - offset)));
@@ -109,13 +129,7 @@ TEST(QuantizeTo16Bits, EndsAtTheEndsOfTheCodes) {
                                          {-0.0f, 100},      {-1e-40f, 100}, {-101, 0},    {1e9f, 65535},
                                          {INFINITY, 65535}, {-INFINITY, 0}, {NAN, 65535}, {-NAN, 0}};
   for (auto const& [x, expected] : cases) EXPECT_EQ(code(x), expected) << x;
-
-  // What a stored graph may hold gives codes without meaning, and nothing for the sanitizers.
-  for (int round = 0; round < 10'000; ++round) {
-    auto const anything = [] { return std::bit_cast<float>(test::anything()); };
-    [[maybe_unused]] int16_t const volatile q =
-        quantize_f_to_x16<int16_t>(anything(), test::anything())(anything());
-  }
+  expect_any_parameters<quantize_f_to_x16<int16_t>>();
 }
 
 }  // namespace

@@ -22,8 +22,7 @@ template <class T> void check(void (*reduce)(view const&, view const&), T none, 
     out =
         std::make_unique<image>(order, sizeof(T), reduced(size, mask), coords{0, order ? up_to(9) : 0, 0, 0});
   }
-  if (up_to(2) == 0)
-    for (char& code : in->storage) code |= 0xF0;
+  if (up_to(2) == 0) in->each_byte([](char& code) { code |= 0xF0; });
   view const to = out->elements;
   std::vector<T> totals(size_t(to.size[0]) * to.size[1] * to.size[2] * to.size[3], none);
   auto const total = [&](coords c) -> T& {

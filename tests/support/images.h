@@ -2,8 +2,10 @@
 #pragma once
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
 #include <memory>
+#include <new>
 #include <random>
 #include <vector>
 
@@ -24,9 +26,9 @@ inline int32_t anything() {
   return int32_t(up_to(2) ? x : INT32_MAX + up_to(1));
 }
 
-// Its storage ends where its last element or block ends, so the address sanitizer sees every over-read.
+// Each block is allocated by itself and as long as its elements, so the address sanitizer sees every
+// over-read.
 struct image {
-  std::vector<char> storage;
   std::vector<void*> blocks;
   kernels::view elements;
 
@@ -38,16 +40,33 @@ struct image {
       padded[i] = (size[i] + front[i] + extent - 1) / extent * extent;
     }
     size_t const total = size_t(padded[0]) * padded[1] * padded[2] * padded[3] * bytes;
-    storage.resize(total + 128);
-    size_t const skipped = -reinterpret_cast<uintptr_t>(storage.data()) & 127;
-    storage.resize(total + skipped);
-    char* const start = storage.data() + skipped;
-    for (size_t at = 0; at == 0 || (order && at < total); at += 2048) blocks.push_back(start + at);
+    block_bytes_ = order ? kernels::crouton_bytes : total;
+    blocks.resize(order ? std::max<size_t>(total / block_bytes_, 1) : 1);
+    for (void*& block : blocks) block = operator new(block_bytes_, alignment);
+    each_byte([](char& byte) { byte = char(random_number()); });
     elements = order ? kernels::blocked(blocks.data(), *order, size, padded, front)
                      : kernels::flat(blocks.data(), bytes, size);
-    for (size_t i = 0; i < total; ++i) start[i] = char(random_number());  // as many, wherever it lies
   }
   image(image const&) = delete;
+  ~image() {
+    for (void* block : blocks) operator delete(block, alignment);
+  }
+
+  // f(byte) for all of them, also those of padding.
+  void each_byte(auto f) {
+    for (void* block : blocks)
+      for (size_t i = 0; i < block_bytes_; ++i) f(static_cast<char*>(block)[i]);
+  }
+  std::vector<char> contents() const {
+    std::vector<char> all(blocks.size() * block_bytes_);
+    for (size_t i = 0; i < blocks.size(); ++i)
+      std::copy_n(static_cast<char*>(blocks[i]), block_bytes_, all.data() + i * block_bytes_);
+    return all;
+  }
+
+ private:
+  static constexpr std::align_val_t alignment{128};
+  size_t block_bytes_;
 };
 
 // In a random layout for elements of this size, with random padding.
@@ -64,12 +83,12 @@ inline std::unique_ptr<image> any_image(uint32_t bytes, coords size) {
 // fast() must write plain(c) to every c of `to`, which lies in `out`, and nothing else.
 template <class T, class Fast, class Plain>
 void expect_same(image& out, kernels::view const& to, Fast fast, Plain plain) {
-  std::vector<char> const before = out.storage;
+  std::vector<char> const before = out.contents();
   fast();
-  std::vector<char> const result = out.storage;
-  std::copy(before.begin(), before.end(), out.storage.begin());
+  std::vector<char> const result = out.contents();
+  out.each_byte([next = before.begin()](char& byte) mutable { byte = *next++; });
   each_coords(to.size, [&](coords c) { *to.at<T>(c) = plain(c); });
-  ASSERT_TRUE(out.storage == result);
+  ASSERT_TRUE(out.contents() == result);
 }
 
 }  // namespace test
