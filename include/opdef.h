@@ -36,7 +36,7 @@ class OpDef {
   Graph* graph;
   OpRef id;
   pelk::string_tag_t name;
-  std::vector<OpRef> inputs;  // of a node in a graph, only Graph::remap_id changes them
+  std::vector<OpRef> inputs;  // of a node in a graph, only the graph changes them
   OutputDef output;
 
   bool has(OpDefFlag f) const { return flags & f; }

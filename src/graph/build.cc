@@ -7,37 +7,38 @@
 
 using pelk::OpDef_ConstBase;
 
-OpDef* Graph::find(OpRef id) const {
-  auto const at = opdefs.find(id.id);
-  return at == opdefs.end() ? nullptr : at->second.def.get();
+OpDef* Definitions::find(OpRef id) const {
+  auto const at = opdefs_.find(id.id);
+  return at == opdefs_.end() ? nullptr : at->second.def.get();
 }
 
-OpRef Graph::real_id(OpRef id) const {
+OpRef Definitions::real_id(OpRef id) const {
   constexpr int most_lookups = 200;
   for (int i = 0; i < most_lookups; ++i) {
-    auto const alias = aliases.find(id.id);
-    if (alias == aliases.end()) return id;
+    auto const alias = aliases_.find(id.id);
+    if (alias == aliases_.end()) return id;
     id = {alias->second};
   }
   throw std::runtime_error("alias loop");
 }
 
-size_t Graph::num_consumers_of(OpRef id) const { return opdefs.at(id.id).consumers.size(); }
+size_t Definitions::num_consumers_of(OpRef id) const { return opdefs_.at(id.id).consumers.size(); }
 
-GraphStatus Graph::op_node_insert(std::unique_ptr<OpDef> def) {
+GraphStatus Definitions::op_node_insert(std::unique_ptr<OpDef> def) {
   uint64_t const id = def->id.id;
-  OpDefPtr& entry = opdefs[id];
+  OpDefPtr& entry = opdefs_[id];
   if (entry.def) {
     log_line("tarsine/src/graph:3953:id %llx already in graph", id + 0ull);
     return 9;
   }
-  ordering.clear();
+  ordering_.clear();
   entry.def = std::move(def);
   bool hanging = false;
   for (OpRef const input : entry.def->inputs) {
-    auto at = opdefs.find(input.id);
-    if (at == opdefs.end() && state_ == construction) at = opdefs.try_emplace(input.id);  // comes later
-    if (at != opdefs.end()) {
+    auto at = opdefs_.find(input.id);
+    if (at == opdefs_.end() && graph_.state() == Graph::construction)
+      at = opdefs_.try_emplace(input.id);  // comes later
+    if (at != opdefs_.end()) {
       at->second.consumers.insert(id);
     } else {
       log_line("tarsine/src/graph:3979:tried to add hanging ref %llX to %llX", input.id + 0ull, id + 0ull);
@@ -47,24 +48,25 @@ GraphStatus Graph::op_node_insert(std::unique_ptr<OpDef> def) {
   return hanging ? 255 : 0;
 }
 
-void Graph::make_op_node(pelk::string_tag_t name, OpRef id, std::vector<OpRef> inputs, OutputDef const* out) {
+void Definitions::make_op_node(pelk::string_tag_t name, OpRef id, std::vector<OpRef> inputs,
+                               OutputDef const* out) {
   if (id.id == 0) log_line("tarsine/src/graph:3930:trying to use zero OpId");
-  if (id.id == 0 || failed(op_node_insert(std::make_unique<OpDef>(*this, id, name, std::move(inputs), out))))
+  if (id.id == 0 || failed(op_node_insert(std::make_unique<OpDef>(graph_, id, name, std::move(inputs), out))))
     throw std::runtime_error("make_op_node failed");
 }
 
 // ---- Constants
 
-GraphStatus Graph::internal_const_node(OpRef id, OutputDef const& d, void const* data, size_t bytes) {
+GraphStatus Definitions::internal_const_node(OpRef id, OutputDef const& d, void const* data, size_t bytes) {
   if (id.id == 0) {
     log_line("tarsine/src/graph:4005:can't add node with zero id");
     return 9;
   }
-  if (opdefs.contains(id.id)) {
+  if (opdefs_.contains(id.id)) {
     log_line("tarsine/src/graph:4012:id %llx already in graph", id.id + 0ull);
     return 9;
   }
-  return op_node_insert(pelk::make_constant(*this, id, d, data, bytes));
+  return op_node_insert(pelk::make_constant(graph_, id, d, data, bytes));
 }
 
 namespace {
@@ -102,23 +104,23 @@ struct Wanted {
 };
 
 // Whether the constant is under this id now: it was there before, or the id was free.
-bool share(Graph& g, OpRef id, Wanted const& c) {
+bool share(Definitions& g, OpRef id, Wanted const& c) {
   if (OpDef const* const there = g.find(id)) return !there->has(opdef_flag_queued) && c.is(*there);
   return !failed(g.internal_const_node(id, c.output, c.data, c.bytes));
 }
 
-OpRef make_unshared(Graph& g, OpDef const& ref, Wanted const& c) {
+OpRef make_unshared(Definitions& g, OpDef const& ref, Wanted const& c) {
   OpRef const id = g.new_id(ref.id);
   if (failed(g.internal_const_node(id, c.output, c.data, c.bytes))) throw std::runtime_error("id is not new");
   return id;
 }
 
-OpRef make_scalar(Graph& g, OpDef const& ref, uint64_t kind, Wanted const& c) {
+OpRef make_scalar(Definitions& g, OpDef const& ref, uint64_t kind, Wanted const& c) {
   OpRef const id = {kind << 32 | c.scalar_bits()};
   return share(g, id, c) ? id : make_unshared(g, ref, c);
 }
 
-OpRef make_shape(Graph& g, OpDef const& ref, Wanted const& c) {
+OpRef make_shape(Definitions& g, OpDef const& ref, Wanted const& c) {
   for (uint64_t const kind : shape_kinds)
     if (OpRef const id = {kind << 32 | c.shape_hash()}; share(g, id, c)) return id;
   return make_unshared(g, ref, c);
@@ -130,60 +132,62 @@ OutputDef vector_def(DType type, size_t rows, size_t n, float step = 0) {
 
 }  // namespace
 
-OpRef Graph::gen_Const_int32_common(OpDef const& ref, OutputDef const& d, void const* data, size_t bytes) {
+OpRef Definitions::gen_Const_int32_common(OpDef const& ref, OutputDef const& d, void const* data,
+                                          size_t bytes) {
   Wanted const c = {d, data, bytes};
   if (c.is_shape()) return make_shape(*this, ref, c);
   return c.is_scalar() ? make_scalar(*this, ref, int_scalar_kind, c) : make_unshared(*this, ref, c);
 }
 
-OpRef Graph::gen_Const_float_common(OpDef const& ref, OutputDef const& d, void const* data, size_t bytes) {
+OpRef Definitions::gen_Const_float_common(OpDef const& ref, OutputDef const& d, void const* data,
+                                          size_t bytes) {
   Wanted const c = {d, data, bytes};
   return c.is_scalar() ? make_scalar(*this, ref, float_scalar_kind, c) : make_unshared(*this, ref, c);
 }
 
-OpRef Graph::gen_Shape(OpDef const& ref, std::span<uint32_t const> dims) {
+OpRef Definitions::gen_Shape(OpDef const& ref, std::span<uint32_t const> dims) {
   OutputDef d = {uint32_t(dims.size() > OutputDef::most_dims ? 1 : dims.size()), DType::Int32};
   std::copy_n(dims.begin(), d.rank, d.max_sizes.begin());
   return gen_Const_int32_common(ref, d, nullptr, 0);
 }
 
-OpRef Graph::gen_Const_scalar_int32(OpDef const& ref, int32_t v) {
+OpRef Definitions::gen_Const_scalar_int32(OpDef const& ref, int32_t v) {
   return gen_Const_int32_common(ref, {0, DType::Int32, {1, 1, 1, 1}}, &v, sizeof v);
 }
-OpRef Graph::gen_Const_scalar_float(OpDef const& ref, float v) {
+OpRef Definitions::gen_Const_scalar_float(OpDef const& ref, float v) {
   return gen_Const_float_common(ref, {0, DType::Float32, {1, 1, 1, 1}}, &v, sizeof v);
 }
-OpRef Graph::gen_Const_int32_vec(OpDef const& ref, std::span<int32_t const> v) {
+OpRef Definitions::gen_Const_int32_vec(OpDef const& ref, std::span<int32_t const> v) {
   return gen_Const_int32_common(ref, vector_def(DType::Int32, 1, v.size()), v.data(), v.size_bytes());
 }
-OpRef Graph::gen_Const_int32_vec4(OpDef const& ref, std::span<int32_t const> v) {
+OpRef Definitions::gen_Const_int32_vec4(OpDef const& ref, std::span<int32_t const> v) {
   return gen_Const_int32_common(ref, vector_def(DType::Int32, 4, v.size()), v.data(), v.size_bytes());
 }
-OpRef Graph::gen_Const_float_vec(OpDef const& ref, std::span<float const> v) {
+OpRef Definitions::gen_Const_float_vec(OpDef const& ref, std::span<float const> v) {
   return gen_Const_float_common(ref, vector_def(DType::Float32, 1, v.size()), v.data(), v.size_bytes());
 }
-OpRef Graph::gen_Const_1D_array_int32(OpDef const& ref, int32_t value, uint32_t n) {
+OpRef Definitions::gen_Const_1D_array_int32(OpDef const& ref, int32_t value, uint32_t n) {
   std::vector<int32_t> const all(n, value);
   return gen_Const_int32_common(ref, vector_def(DType::Int32, 1, n, 1), all.data(), n * sizeof value);
 }
-OpRef Graph::gen_Const_1D_array_float(OpDef const& ref, float value, uint32_t n) {
+OpRef Definitions::gen_Const_1D_array_float(OpDef const& ref, float value, uint32_t n) {
   std::vector<float> const all(n, value);
   return gen_Const_float_common(ref, vector_def(DType::Float32, 1, n, 1), all.data(), n * sizeof value);
 }
 
-OpRef Graph::try_reduce_const(std::unique_ptr<OpDef_ConstBase> def) {
+OpRef Definitions::try_reduce_const(std::unique_ptr<OpDef_ConstBase> def) {
   OpDef_ConstBase& constant = *def;
   uint32_t const hash = constant.content_hash();
   auto const equal = [&](OpDef_ConstBase const& other) {
     return OpDef_ConstBase::compare(constant, other) == 0;
   };
-  if (OpDef_ConstBase const* const known = constants.find(hash, equal)) {
+  if (OpDef_ConstBase const* const known = constants_.find(hash, equal)) {
     if (!known->has(opdef_flag_dead)) return known->id;
-    constants.erase(hash, *known);
+    constants_.erase(hash, *known);
   }
   if (failed(op_node_insert(std::move(def)))) throw std::runtime_error("id is not new");
   constant.flags |= opdef_flag_in_const_table;
-  constants.insert(hash, constant);
+  constants_.insert(hash, constant);
   return constant.id;
 }
 
@@ -217,9 +221,9 @@ bool replace_input(OpDefPtr& node, OpRef from, OpRef to) {
 }
 
 // Lets one consumer read another node; false where it did not read `from`.
-bool redirect(Graph& g, uint64_t consumer, OpRef from, OpRef to) {
-  auto const at = g.opdefs.find(consumer);
-  if (at == g.opdefs.end() || !at->second.def) {
+bool redirect(IdMap<OpDefPtr>& opdefs, uint64_t consumer, OpRef from, OpRef to) {
+  auto const at = opdefs.find(consumer);
+  if (at == opdefs.end() || !at->second.def) {
     log_line("tarsine/src/graph:4094:node %llx not found in remap_id", consumer + 0ull);
     return false;
   }
@@ -230,21 +234,21 @@ bool redirect(Graph& g, uint64_t consumer, OpRef from, OpRef to) {
 
 }  // namespace
 
-int Graph::remap_id(OpRef from, OpRef to, bool lower_survives) {
-  auto const is_read = [this](OpRef id) { return opdefs.contains(id.id) && num_consumers_of(id) > 0; };
+int Definitions::remap_id(OpRef from, OpRef to, bool lower_survives) {
+  auto const is_read = [this](OpRef id) { return opdefs_.contains(id.id) && num_consumers_of(id) > 0; };
   if (from == to || !is_read(from)) return 0;
   bool const turned = lower_survives && from < to;
   if (turned && !is_read(to)) return 1;
   OpRef const old = turned ? to : from, survivor = turned ? from : to;
 
-  ordering.clear();
-  aliases.insert_or_assign(aliases.end(), old.id, survivor.id);
-  OpDefPtr& entry = opdefs.at(old.id);
+  ordering_.clear();
+  aliases_.insert_or_assign(aliases_.end(), old.id, survivor.id);
+  OpDefPtr& entry = opdefs_.at(old.id);
   if (entry.def) entry.def->flags |= opdef_flag_replaced;
-  IdSet& consumers = opdefs[survivor.id].consumers;
+  IdSet& consumers = opdefs_[survivor.id].consumers;
   int failures = 0;
   for (uint64_t const id : std::exchange(entry.consumers, {})) {
-    if (redirect(*this, id, old, survivor))
+    if (redirect(opdefs_, id, old, survivor))
       consumers.insert(id);
     else
       ++failures;
@@ -256,21 +260,56 @@ int Graph::remap_id(OpRef from, OpRef to, bool lower_survives) {
   return turned;
 }
 
+void Definitions::add_alias(OpRef id, OpRef node) {
+  remap_id(id, node);
+  ordering_.clear();
+  opdefs_.erase(id.id);
+  aliases_[id.id] = node.id;
+}
+
+// What takes the place of an op without output is another one, or a node "$" that only holds several
+// together.
+void Definitions::supersede_outputless_op(OpDef& old, OpRef replacement) {
+  ordering_.clear();
+  std::vector<OpRef> made = {replacement};
+  while (!made.empty()) {
+    OpDef* const def = find(made.back());
+    made.pop_back();
+    if (!def) continue;
+    if (def->has_output())
+      log_line("tarsine/src/optimize:138:Replacement for outputless OpDef 0x%llx has outputs",
+               def->id.id + 0ull);
+    if (def->name != "$") continue;
+    auto const is_other_reader = [&](uint64_t id) {
+      return id != def->id.id && !find({id})->has(opdef_flag_queued);
+    };
+    for (OpRef const input : std::exchange(def->inputs, {})) {
+      auto& consumers = opdefs_.at(input.id).consumers;
+      if (std::ranges::any_of(consumers, is_other_reader))
+        log_line("tarsine/src/optimize:155:bad Op(\"$\") input, replacing 0x%llx", def->id.id + 0ull);
+      consumers = {};
+      made.push_back(input);
+    }
+    queue_deletion(*def);
+  }
+  queue_deletion(old);
+}
+
 // ---- Memos
 
-OpDefMemoBase* Graph::find_memo_by_type(OpRef id, std::type_info const& type) const {
-  auto const at = opdefs.find(id.id);
-  if (at == opdefs.end()) return nullptr;
+OpDefMemoBase* Definitions::find_memo_by_type(OpRef id, std::type_info const& type) const {
+  auto const at = opdefs_.find(id.id);
+  if (at == opdefs_.end()) return nullptr;
   for (auto const& owner : at->second.memos)
     if (OpDefMemoBase& memo = *owner; typeid(memo) == type) return &memo;
   return nullptr;
 }
 
-void Graph::add_memo(OpRef id, std::unique_ptr<OpDefMemoBase> memo) {
-  if (auto const at = opdefs.find(id.id); at != opdefs.end()) at->second.memos.push_front(std::move(memo));
+void Definitions::add_memo(OpRef id, std::unique_ptr<OpDefMemoBase> memo) {
+  if (auto const at = opdefs_.find(id.id); at != opdefs_.end()) at->second.memos.push_front(std::move(memo));
 }
 
-void Graph::remove_memo(OpRef id, OpDefMemoBase* memo) {
-  if (auto const at = opdefs.find(id.id); at != opdefs.end())
+void Definitions::remove_memo(OpRef id, OpDefMemoBase* memo) {
+  if (auto const at = opdefs_.find(id.id); at != opdefs_.end())
     std::erase_if(at->second.memos, [&](auto const& m) { return m.get() == memo; });
 }

@@ -169,9 +169,7 @@ GraphStatus Graph::do_append_const_node(uint32_t node, OutputDef const& d, void 
   }
   OpRef const lives_at = try_reduce_const(std::move(def));
   if (lives_at == id) return 0;
-  remap_id(id, lives_at);  // for the nodes that named it before it came
-  if (auto const named = opdefs.find(node); named != opdefs.end()) opdefs.erase(named);
-  aliases[node] = lives_at.id;
+  add_alias(id, lives_at);
   return 0;
 }
 

@@ -7,13 +7,13 @@
 
 namespace {
 
-using Record = Graph::GraphOrdering::record;
+using Record = Definitions::GraphOrdering::record;
 
 // Two merged nodes with several outputs leave their "$Out" nodes double: of each output, the first stays.
 // `count` nodes "$Out" read the node `id`.
-GraphStatus cse_reduce_Out_nodes(Graph& g, OpRef id, size_t count) {
+GraphStatus cse_reduce_Out_nodes(Definitions& g, OpRef id, size_t count) {
   OpDef const* const node = g.find(id);
-  uint32_t const n = node ? Graph::truegraph_n_outputs(*node) : 0;
+  uint32_t const n = node ? Definitions::truegraph_n_outputs(*node) : 0;
   if (n < 2 || n > OpRef::most_outputs) {
     log_line("tarsine/src/graph:1670:$Out has bad predecessor");
     return 255;
@@ -26,7 +26,7 @@ GraphStatus cse_reduce_Out_nodes(Graph& g, OpRef id, size_t count) {
   std::vector<OpDef const*> kept(n);  // by output
   for (uint64_t const consumer : consumers) {
     OpDef& out = *g.find({consumer});
-    std::optional<Graph::OutputMarker> const marker = g.output_marker(out);
+    std::optional<Definitions::OutputMarker> const marker = g.output_marker(out);
     if (!marker || marker->outputs != n || marker->index >= n) {
       log_line("tarsine/src/graph:1701:Bad multi-out structure at %llX", id.id + 0ull);
       return 255;
@@ -72,7 +72,7 @@ struct Candidate {
 };
 
 // Of equal nodes, in the order of their ids, the first stays.
-GraphStatus merge_group(Graph& g, std::span<Candidate const> group) {
+GraphStatus merge_group(Definitions& g, std::span<Candidate const> group) {
   OpDef const& first = *group[0].def;
   if (first.has(opdef_flag_out)) return cse_reduce_Out_nodes(g, first.inputs[0], group.size());
   for (Candidate const& other : group.subspan(1)) {
@@ -82,7 +82,7 @@ GraphStatus merge_group(Graph& g, std::span<Candidate const> group) {
   return 0;
 }
 
-GraphStatus merge_level(Graph& g, std::span<Record* const> records) {
+GraphStatus merge_level(Definitions& g, std::span<Record* const> records) {
   if (records.size() < 2) return 0;
   std::vector<Candidate> level;
   level.reserve(records.size());
@@ -98,7 +98,7 @@ GraphStatus merge_level(Graph& g, std::span<Record* const> records) {
 }
 
 // Merging moves no node to another level, so the order holds for those that are left.
-void strike_queued(Graph::GraphOrdering& order) {
+void strike_queued(Definitions::GraphOrdering& order) {
   std::erase_if(order.sorted, [](Record* r) {
     if (!r->def || !r->def->has(opdef_flag_queued)) return false;
     r->def = nullptr;
@@ -108,8 +108,8 @@ void strike_queued(Graph::GraphOrdering& order) {
 
 }  // namespace
 
-GraphStatus Graph::common_subexpr_eliminate(bool keep_ordering) {
-  GraphOrdering order = std::exchange(ordering, {});  // the graph would drop it with the first change
+GraphStatus Definitions::common_subexpr_eliminate(bool keep_ordering) {
+  GraphOrdering order = std::exchange(ordering_, {});  // the graph would drop it with the first change
   for (auto first = order.sorted.begin(), last = first; first != order.sorted.end(); first = last) {
     last = std::find_if(first, order.sorted.end(), [&](Record* r) { return r->level != (*first)->level; });
     if (GraphStatus const status = merge_level(*this, {first, last}); failed(status)) return status;
@@ -120,6 +120,6 @@ GraphStatus Graph::common_subexpr_eliminate(bool keep_ordering) {
     if (GraphStatus const status = collect_deletable_nodes(); failed(status)) return status;
     if (order.sorted.size() != opdefs.size()) return order_nodes(true);  // some took an input along
   }
-  ordering = std::move(order);
+  ordering_ = std::move(order);
   return 0;
 }

@@ -7,7 +7,11 @@
 #include "include/nndebug.h"
 #include "src/transfers/background_ops.h"
 
-Graph::Graph(uint32_t id) : allocator(new fa::FancyAllocator(pelk::Allocator::Plan, *this)), id_(id) {
+GraphResources::GraphResources(Graph& g)
+    : allocator(new fa::FancyAllocator(pelk::Allocator::Plan, g)), vtcm(g) {}
+GraphResources::~GraphResources() = default;
+
+Graph::Graph(uint32_t id) : GraphResources(*this), Definitions(*this), id_(id) {
   run.trace = &trace;
   nn_os_init_perf_hysteresis(options.perf_hysteresis);
 }

@@ -13,7 +13,7 @@ using pelk::FetchAhead;
 
 namespace {
 
-using Record = Graph::GraphOrdering::record;
+using Record = Definitions::GraphOrdering::record;
 
 // Levels of records that have none yet.
 constexpr uint32_t unplaced = ~0u, on_path = ~0u - 1;
@@ -23,11 +23,11 @@ constexpr uint32_t unplaced = ~0u, on_path = ~0u - 1;
 class LevelFinder {
  public:
   // Makes the records.
-  explicit LevelFinder(Graph& g) : records_(g.ordering.records) {
+  LevelFinder(IdMap<OpDefPtr>& opdefs, std::vector<Record>& records) : records_(records) {
     std::vector<OpRef> read;
-    records_.reserve(g.opdefs.size());
-    for (auto& [id, entry] : g.opdefs) {
-      FetchAhead(g.opdefs).behind({id});
+    records_.reserve(opdefs.size());
+    for (auto& [id, entry] : opdefs) {
+      FetchAhead(opdefs).behind({id});
       OpDef* const def = entry.def.get();
       entry.record = records_.size();
       if (def && !def->inputs.empty()) {
@@ -42,8 +42,8 @@ class LevelFinder {
     }
     inputs_.reserve(read.size());
     for (OpRef const input : read) {
-      auto const at = g.opdefs.find(input.id);
-      inputs_.push_back(at == g.opdefs.end() ? nullptr : &records_[at->second.record]);
+      auto const at = opdefs.find(input.id);
+      inputs_.push_back(at == opdefs.end() ? nullptr : &records_[at->second.record]);
     }
   }
 
@@ -94,33 +94,33 @@ class LevelFinder {
 
 }  // namespace
 
-GraphStatus Graph::order_nodes(bool make_sorted) {
-  if (ordering.valid) return 0;
-  ordering.clear();
+GraphStatus Definitions::order_nodes(bool make_sorted) {
+  if (ordering_.valid) return 0;
+  ordering_.clear();
   auto const refuse = [this](char const* message) {
     log_line("%s", message);
-    ordering.clear();
+    ordering_.clear();
     return 255;
   };
-  LevelFinder finder(*this);
+  LevelFinder finder(opdefs_, ordering_.records);
   if (finder.sources == 0 || (finder.sinks.empty() && finder.sources != opdefs.size()))
     return refuse("tarsine/src/graph:4510:Cannot order graph - must have sources and sinks");
   for (Record* const sink : finder.sinks)
     if (!finder.place(*sink)) return refuse("tarsine/src/graph:4557:Cannot order graph - loop detected");
 
-  for (Record& r : ordering.records) {
+  for (Record& r : ordering_.records) {
     if (r.level == unplaced) {  // in or before a loop that no sink reads
       r.level = 0;
       r.const_derived = r.def->has(opdef_flag_const);
     }
-    ordering.levels = std::max(ordering.levels, r.level + 1);
+    ordering_.levels = std::max(ordering_.levels, r.level + 1);
   }
-  if (make_sorted) ordering.make_sorted_optrs();
+  if (make_sorted) ordering_.make_sorted_optrs();
   return 0;
 }
 
 // A counting sort, which keeps the order of the ids.
-void Graph::GraphOrdering::make_sorted_optrs() {
+void Definitions::GraphOrdering::make_sorted_optrs() {
   std::vector<uint32_t> next(levels);  // by level: where its next record goes
   for (record const& r : records) ++next[r.level];
   std::exclusive_scan(next.begin(), next.end(), next.begin(), 0u);
@@ -134,8 +134,8 @@ void Graph::GraphOrdering::make_sorted_optrs() {
 namespace {
 
 // A node with several outputs goes when nobody reads any of them.
-void check_remove_multi_output(Graph& g, OpDefPtr const& entry) {
-  if (entry.consumers.size() < Graph::truegraph_n_outputs(*entry.def)) return;  // already on its way
+void check_remove_multi_output(Definitions& g, OpDefPtr const& entry) {
+  if (entry.consumers.size() < Definitions::truegraph_n_outputs(*entry.def)) return;  // already on its way
   bool any_dead = false;
   for (uint64_t const id : entry.consumers) {
     OpDefPtr const& out = g.opdefs.at(id);
@@ -161,52 +161,52 @@ bool can_be_read(uint64_t id, OpDefPtr const& entry) {
 }
 
 // Only a stored list of definitions can hold a "$Out" of a node that has not several outputs.
-bool is_stray_out(Graph const& g, OpDef const& def) {
+bool is_stray_out(Definitions const& g, OpDef const& def) {
   OpDef const* const node = def.has(opdef_flag_out) ? g.find(def.inputs[0]) : nullptr;
   if (!node || node->output.dtype == DType::Multi) return false;
   log_line("tarsine/src/graph:1670:$Out has bad predecessor");
   return true;
 }
 
-void opdef_delete(Graph& g, IdMap<OpDefPtr>::iterator at) {
-  g.ordering.clear();
+}  // namespace
+
+void Definitions::opdef_delete(IdMap<OpDefPtr>::iterator at) {
+  ordering_.clear();
   OpDef const* const def = at->second.def.get();
   if (def && def->has(opdef_flag_in_const_table)) {
     auto const& constant = static_cast<pelk::OpDef_ConstBase const&>(*def);
-    g.constants.erase(constant.content_hash(), constant);
+    constants_.erase(constant.content_hash(), constant);
   }
   bool const shown_by_dumps = def && !def->has(opdef_flag_const) && !def->has(opdef_flag_replaced);
   if (shown_by_dumps) {
-    g.deleted.insert(g.opdefs.extract(at));
+    deleted_.insert(opdefs_.extract(at));
   } else {
-    g.opdefs.erase(at);
+    opdefs_.erase(at);
   }
 }
 
-}  // namespace
-
-void Graph::queue_deletion(OpDef& def) {
+void Definitions::queue_deletion(OpDef& def) {
   if (def.has(opdef_flag_queued)) return;
   def.flags |= opdef_flag_queued | opdef_flag_dead;
-  pending_deletions.push_back(def.id.id);
+  pending_deletions_.push_back(def.id.id);
 }
 
-void Graph::delete_opdef_if_no_refs(OpRef id) {
-  auto const at = opdefs.find(id.id);
-  if (at != opdefs.end() && at->second.def && at->second.consumers.empty()) queue_deletion(*at->second.def);
+void Definitions::delete_opdef_if_no_refs(OpRef id) {
+  auto const at = opdefs_.find(id.id);
+  if (at != opdefs_.end() && at->second.def && at->second.consumers.empty()) queue_deletion(*at->second.def);
 }
 
-GraphStatus Graph::remove_dead_code(bool strict) {
-  if (!pending_deletions.empty()) return collect_deletable_nodes();
+GraphStatus Definitions::remove_dead_code(bool strict) {
+  if (!pending_deletions_.empty()) return collect_deletable_nodes();
   bool sound = true;
-  for (auto next = opdefs.begin(); next != opdefs.end();) {
+  for (auto next = opdefs_.begin(); next != opdefs_.end();) {
     auto const at = next++;
     auto const& [id, entry] = *at;
     FetchAhead(opdefs).behind({id});
     if (strict && entry.def && is_stray_out(*this, *entry.def)) sound = false;
     if (entry.consumers.empty()) {
       if (!entry.def) {
-        opdef_delete(*this, at);
+        opdef_delete(at);
       } else if (!entry.def->has(opdef_flag_sink)) {
         queue_deletion(*entry.def);
       }
@@ -217,24 +217,24 @@ GraphStatus Graph::remove_dead_code(bool strict) {
     }
   }
   if (!sound) return strict ? 9 : 255;
-  if (!pending_deletions.empty()) return collect_deletable_nodes();
+  if (!pending_deletions_.empty()) return collect_deletable_nodes();
   dead_code_scan = false;
   return 0;
 }
 
-GraphStatus Graph::collect_deletable_nodes() {
-  while (!pending_deletions.empty()) {
+GraphStatus Definitions::collect_deletable_nodes() {
+  while (!pending_deletions_.empty()) {
     FetchAhead(opdefs).along(pending_deletions | std::views::reverse);
-    uint64_t const id = pending_deletions.back();
-    pending_deletions.pop_back();
-    auto const at = opdefs.find(id);
-    if (at == opdefs.end()) {
+    uint64_t const id = pending_deletions_.back();
+    pending_deletions_.pop_back();
+    auto const at = opdefs_.find(id);
+    if (at == opdefs_.end()) {
       log_line("tarsine/src/graph:2217:can't find node %llx", id + 0ull);
       return 255;
     }
     for (OpRef const input : at->second.def->inputs) {
-      auto const found = opdefs.find(input.id);
-      if (found == opdefs.end()) {
+      auto const found = opdefs_.find(input.id);
+      if (found == opdefs_.end()) {
         log_line("tarsine/src/graph:2236:can't find node %llx", input.id + 0ull);
         return 255;
       }
@@ -244,13 +244,13 @@ GraphStatus Graph::collect_deletable_nodes() {
       bool const stays = source.def->has(opdef_flag_sink) && source.def->output.dtype != DType::Multi;
       if (!stays) queue_deletion(*source.def);
     }
-    op_map.erase(id);
-    opdef_delete(*this, at);
+    graph_.op_map.erase(id);
+    opdef_delete(at);
   }
   return 0;
 }
 
-GraphStatus Graph::dead_code_removal_and_cse() {
+GraphStatus Definitions::dead_code_removal_and_cse() {
   if (GraphStatus const status = remove_dead_code(false); failed(status)) return status;
   if (GraphStatus const status = order_nodes(true); failed(status)) return status;
   return common_subexpr_eliminate(true);

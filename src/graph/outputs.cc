@@ -6,18 +6,18 @@
 #include "include/graph.h"
 #include "include/log.h"
 
-std::optional<Graph::OutputMarker> Graph::output_marker(OpDef const& out) const {
+std::optional<Definitions::OutputMarker> Definitions::output_marker(OpDef const& out) const {
   OpDef const* const marker =
       out.has(opdef_flag_out) && out.inputs.size() == 2 ? find(out.inputs[1]) : nullptr;
   if (!marker) return {};
   return OutputMarker{marker->output.max_sizes[2], marker->output.max_sizes[3]};
 }
 
-uint32_t Graph::truegraph_n_outputs(OpDef const& def) {
+uint32_t Definitions::truegraph_n_outputs(OpDef const& def) {
   return def.output.dtype == DType::Multi ? uint32_t(def.output.zero_offset) : def.has_output();
 }
 
-GraphStatus Graph::collect_multi_outputdef(OpDef const& def, std::vector<OutNode>& out) const {
+GraphStatus Definitions::collect_multi_outputdef(OpDef const& def, std::vector<OutNode>& out) const {
   out.clear();
   if (def.output.dtype != DType::Multi) {
     if (def.has_output()) out.push_back({&def.output, def.id});
@@ -48,7 +48,7 @@ GraphStatus Graph::collect_multi_outputdef(OpDef const& def, std::vector<OutNode
   return 0;
 }
 
-std::vector<OutputDef const*> Graph::truegraph_outputdefs(OpDef const& def) const {
+std::vector<OutputDef const*> Definitions::truegraph_outputdefs(OpDef const& def) const {
   std::vector<OutNode> nodes;
   if (failed(collect_multi_outputdef(def, nodes))) throw std::runtime_error("can't collect outputdef");
   std::vector<OutputDef const*> all;
@@ -56,15 +56,17 @@ std::vector<OutputDef const*> Graph::truegraph_outputdefs(OpDef const& def) cons
   return all;
 }
 
-Graph::Source Graph::truegraph_source_id(OpRef id) const {
+Definitions::Source Definitions::truegraph_source_id(OpRef id) const {
   OpDef const* const def = find(id);
   std::optional<OutputMarker> const marker = def ? output_marker(*def) : std::nullopt;
   return marker ? Source{def->inputs[0], marker->index} : Source{id, 0};
 }
 
-OpDef const* Graph::truegraph_source_opdef(OpRef id) const { return find(truegraph_source_id(id).node); }
+OpDef const* Definitions::truegraph_source_opdef(OpRef id) const {
+  return find(truegraph_source_id(id).node);
+}
 
-bool Graph::truegraph_is_needed(OpDef const& def) const {
+bool Definitions::truegraph_is_needed(OpDef const& def) const {
   if (def.has(opdef_flag_out)) return false;
   if (!def.has(opdef_flag_constbase) || def.get_tensor()) return true;
   uint32_t const outputs = def.output.max_sizes[2], index = def.output.max_sizes[3];
@@ -78,19 +80,19 @@ bool Graph::truegraph_is_needed(OpDef const& def) const {
 
 namespace {
 
-bool selects(Graph const& g, OpDef const* out, uint32_t index) {
-  std::optional<Graph::OutputMarker> const marker = out ? g.output_marker(*out) : std::nullopt;
+bool selects(Definitions const& g, OpDef const* out, uint32_t index) {
+  std::optional<Definitions::OutputMarker> const marker = out ? g.output_marker(*out) : std::nullopt;
   return marker && marker->index == index;
 }
 
 // Null where the node has no such output; `tell` prints why.
-OpDef const* output_of(Graph const& g, OpDef const& node, int index, bool tell) {
+OpDef const* output_of(Definitions const& g, OpDef const& node, int index, bool tell) {
   if (node.output.dtype != DType::Multi) {
     if (index == 0) return &node;
     if (tell) log_line("tarsine/src/graph:5242:OUTPUT_OF(<single-output node>,%d)", index);
     return nullptr;
   }
-  if (uint32_t const n = Graph::truegraph_n_outputs(node); uint32_t(index) >= n) {
+  if (uint32_t const n = Definitions::truegraph_n_outputs(node); uint32_t(index) >= n) {
     if (tell) log_line("tarsine/src/graph:5246:OUTPUT_OF(<%u-output node>, %d)", n, index);
     return nullptr;
   }
@@ -102,7 +104,7 @@ OpDef const* output_of(Graph const& g, OpDef const& node, int index, bool tell) 
 
 }  // namespace
 
-OpDef const* Graph::implement_OUTPUT_OF(OpRef id, int index, bool fail_hard) const {
+OpDef const* Definitions::implement_OUTPUT_OF(OpRef id, int index, bool fail_hard) const {
   if (OpDef const* const named = find(id); selects(*this, named, index)) return named;
   OpDef const* const node = truegraph_source_opdef(id);
   OpDef const* const out = node ? output_of(*this, *node, index, fail_hard) : nullptr;

@@ -135,7 +135,7 @@ GraphStatus Preparation::do_prepare1() {
   phase("prepare_pre_def_optimization");
 
   if (GraphStatus const status = optimize_definitions(); failed(status)) return status;
-  graph_.constants.clear();
+  graph_.forget_constants();
   show_definitions(options_.graphviz_after, "_optimized.txt");
   dump_.python_pprint_graph_summary("graph_after_optimization");
   return 0;
@@ -276,7 +276,7 @@ GraphStatus Preparation::prepare_ops() {
     return 12;
   }
   phase("prepare_prepare_op");
-  graph_.ordering = {};
+  graph_.forget_ordering();
   return 0;
 }
 

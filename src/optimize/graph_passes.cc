@@ -10,33 +10,6 @@ void Graph::init_once() { pelk::get_optimization_passes(); }
 
 GraphStatus Graph::run_optimize_passes() { return pelk::rewrite(*this, pelk::get_optimization_passes()); }
 
-// What takes the place of an op without output is another one, or a node "$" that only holds several
-// together.
-void Graph::supersede_outputless_op(OpDef& old, OpRef replacement) {
-  std::vector<OpRef> made = {replacement};
-  while (!made.empty()) {
-    OpDef* const def = find(made.back());
-    made.pop_back();
-    if (!def) continue;
-    if (def->has_output())
-      log_line("tarsine/src/optimize:138:Replacement for outputless OpDef 0x%llx has outputs",
-               def->id.id + 0ull);
-    if (def->name != "$") continue;
-    auto const is_other_reader = [&](uint64_t id) {
-      return id != def->id.id && !find({id})->has(opdef_flag_queued);
-    };
-    for (OpRef const input : std::exchange(def->inputs, {})) {
-      auto& consumers = opdefs.at(input.id).consumers;
-      if (std::ranges::any_of(consumers, is_other_reader))
-        log_line("tarsine/src/optimize:155:bad Op(\"$\") input, replacing 0x%llx", def->id.id + 0ull);
-      consumers = {};
-      made.push_back(input);
-    }
-    queue_deletion(*def);
-  }
-  queue_deletion(old);
-}
-
 namespace pelk {
 
 namespace {

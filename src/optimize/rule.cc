@@ -268,7 +268,8 @@ Tree gen_ConstScalar_f32(Real x) {
   return [=](Replacement& r, OpDef const& as) { return r.graph.gen_Const_scalar_float(as, x(r)); };
 }
 
-template <class T> static Tree filled(Ex<T> x, Size n, OpRef (Graph::*generate)(OpDef const&, T, uint32_t)) {
+template <class T>
+static Tree filled(Ex<T> x, Size n, OpRef (Definitions::*generate)(OpDef const&, T, uint32_t)) {
   return [=](Replacement& r, OpDef const& as) {
     T const value = x(r);
     uint32_t const count = n(r);

@@ -39,6 +39,9 @@ class Definitions : public testing::Test {
     graph.make_op_node(pelk::make_opname(name), {id}, std::move(inputs), &output);
   }
 
+  // To make what no call can.
+  IdSet& forge_consumers(uint64_t id) { return const_cast<IdSet&>(graph.opdefs.at(id).consumers); }
+
   OpDef& def(uint64_t id) { return *graph.opdefs.at(id).def; }
   Ids inputs_of(uint64_t id) {
     Ids all;

@@ -23,7 +23,7 @@ TEST_F(DefinitionTables, TakeInputsThatComeLaterOnlyUnderConstruction) {
 }
 
 TEST_F(DefinitionTables, FollowAliasesToAnEnd) {
-  for (uint64_t id = 1; id <= 200; ++id) graph.aliases[id] = id + 1;
+  for (uint64_t id = 1; id <= 200; ++id) graph.add_alias({id}, {id + 1});
   EXPECT_EQ(graph.real_id({2}).id, 201);
   EXPECT_THROW(graph.real_id({1}), std::runtime_error);
 }
@@ -88,7 +88,7 @@ TEST_F(DefinitionTables, RedirectConsumers) {
   EXPECT_EQ(consumers_of(3), Ids{});
   EXPECT_EQ(graph.real_id({1}).id, 2);
 
-  for (uint64_t const id : {4, 0xBAD}) graph.opdefs.at(2).consumers.insert(id);  // no reader, and no node
+  for (uint64_t const id : {4, 0xBAD}) forge_consumers(2).insert(id);  // no reader, and no node
   expect_refusal([&] { return graph.remap_id({2}, {1}); }, 0,
                  {"4094:node bad not found in remap_id", "4135:failed to find 2 refs in remap_id(2,1)"});
   EXPECT_EQ(consumers_of(1), (Ids{11, 12, 13}));

@@ -37,7 +37,7 @@ TEST_F(SeveralOutputs, AreFoundFromAnyOfThem) {
     EXPECT_EQ(graph.implement_OUTPUT_OF({from}, 1, true), &def(out(1, 2)));
   EXPECT_EQ(graph.implement_OUTPUT_OF({1}, 0, true), &def(1));
 
-  graph.opdefs.at(multi(2)).consumers.erase(out(1, 2));
+  forge_consumers(multi(2)).erase(out(1, 2));
   struct {
     uint64_t from;
     int index;
