@@ -32,22 +32,24 @@ struct QuickShape {
   static QuickShape of(OutputDef const& d) { return {std::min(d.rank, 8u), d.max_sizes}; }
 };
 
-// What the rewriting of one graph may cost: far more than a sound network needs, and in proportion to it.
-// Beyond that each function throws std::length_error. So ends a rewriting that would not end by itself, or
-// only with all memory gone.
-class RewriteBudget {
+// How much a graph may grow while it is rewritten: to a quarter of this machine's memory, unless told
+// otherwise. Beyond that, take() throws std::length_error, before anything is made.
+class MemoryLimit {
  public:
-  explicit RewriteBudget(Graph const&);
+  static uint64_t usual_bytes();
+  MemoryLimit(Graph const&, uint64_t bytes);
 
-  void require_room(uint64_t nodes) const;  // for so many more in the graph
-  void spend_node(size_t inputs);           // before one is made
-  void spend_bytes(uint64_t);               // before a constant is made whose size the graph decides
-  void spend_steps(uint64_t);               // a step is about as much as a look at one node
+  void take(uint64_t bytes);
+  void take_nodes(uint64_t n) { take(n * bytes_per_node); }
+  void take_node(size_t inputs) { take(bytes_per_node + inputs * bytes_per_input); }
 
  private:
+  static constexpr uint64_t bytes_per_node = 400, bytes_per_input = 64;  // with their places in all tables
+  uint64_t bytes_in_use() const;
+
   Graph const& graph_;
-  uint64_t const most_nodes_;  // at any one time
-  uint64_t nodes_left_, bytes_left_, steps_left_;
+  uint64_t const at_first_, most_;
+  uint64_t left_;  // as far as is known: what was deleted is only seen by counting again
 };
 
 namespace constraint_lib {
@@ -97,9 +99,11 @@ class Constraint {
 // from `graph`.
 class Replacement : public constraint_lib::Constraint {
  public:
-  explicit Replacement(Graph& g) : Constraint(g), budget(g) {}
+  explicit Replacement(Graph& g, uint64_t most_bytes = MemoryLimit::usual_bytes())
+      : Constraint(g), memory(g, most_bytes) {}
 
-  // An op by its full name, or by its name in the built-in package.
+  // An op by its full name, or by its name in the built-in package. Of a tensor's moves into VTCM only the
+  // first is made: the others are what has become of that.
   OpRef gen_node(pelk::string_tag_t name, std::vector<OpRef> inputs, OpDef const& as);
   OpRef gen_node(std::string_view name, std::vector<OpRef> inputs, OpDef const& as) {
     return gen_node(pelk::make_opname(name), std::move(inputs), as);
@@ -124,8 +128,11 @@ class Replacement : public constraint_lib::Constraint {
   // The subject op with one more input for each index from `from` to `to` - 1.
   OpRef do_OP_ITER(OpDef const& as, OpRef subject, pelk::string_tag_t split, int from, int to, Make const&);
 
-  RewriteBudget budget;
+  MemoryLimit memory;
 
  protected:
   uint32_t first_new_ = 0;  // the high word of the first id that the current replacement makes
+
+ private:
+  std::map<std::pair<OpRef, pelk::string_tag_t>, OpRef> moves_;  // by what is moved, and how
 };

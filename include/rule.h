@@ -96,7 +96,7 @@ template <class... T> Trees list(T... operands) {
 }
 // An op over tags, trees and lists. The pattern Op("$Const") takes any constant that has elements.
 template <class... T> Tree Op(std::string_view name, T... in) { return {name, list(in...), false}; }
-// A pattern for an op with these inputs and any number of further ones.
+// A pattern for an op with these inputs and any number of further ones. A replacement names all inputs.
 template <class... T> Tree OpV(std::string_view name, T... in) { return {name, list(in...), true}; }
 // Gives an op inside a pattern a tag. In a replacement, the result stands for that tag: nothing is made.
 Tree LET(Tag, Tree op);
@@ -104,23 +104,23 @@ Tree LET(Tag, Tree op);
 // ---- Trees for replacements only
 
 // All ops of a tree get an output like that of x: in everything, in its extents, or in type and encoding.
-Tree like(Tree x, Tree);
-Tree shaped(Tree x, Tree);
-Tree typed(Tree x, Tree);
+Tree like(Recipe x, Recipe);
+Tree shaped(Recipe x, Recipe);
+Tree typed(Recipe x, Recipe);
 // ... or this type and encoding.
-Tree encoded(Ex<DType>, Int zero_offset, Real stepsize, Tree);
+Tree encoded(Ex<DType>, Int zero_offset, Real stepsize, Recipe);
 // ... or another extent along one axis.
-Tree ResizeDim(int axis, Size size, Tree);
+Tree ResizeDim(int axis, Size size, Recipe);
 // ... or n outputs; OUT is output k of such an op.
-Tree WITH_MULTI_OUT(uint32_t n, Tree);
-Tree OUT(uint32_t k, uint32_t n, Tree);
+Tree WITH_MULTI_OUT(uint32_t n, Recipe);
+Tree OUT(uint32_t k, uint32_t n, Recipe);
 
 // One of two trees; the other is not made.
-Tree SELECT(Cond, Tree then, Tree otherwise);
+Tree SELECT(Cond, Recipe then, Recipe otherwise);
 
 // Constants. A shape has extents only, no elements.
 Tree gen_Shape(Size b, Size h, Size w, Size d);
-Tree gen_ShapeOf(Tree x);
+Tree gen_ShapeOf(Recipe x);
 Tree gen_ConstScalar_i32(Int);
 Tree gen_ConstScalar_f32(Real);
 Tree gen_ConstArr_i32(Int, Size n);  // [1, 1, 1, n], all alike
@@ -131,19 +131,19 @@ Tree gen_ConstMat_i32(uint32_t rows, std::vector<Int> elements);  // [1, 1, rows
 // is shorter accordingly; inside it, the tag `split` (by custom "I") names that piece:
 //
 //   AUTOSPLIT(1, "I", TILE_HEIGHT, Op("TableLookup", TYPICAL_SLICE("In", "I"), "Table"))
-Tree AUTOSPLIT(Int axis, Tag split, Size size, Tree);
+Tree AUTOSPLIT(Int axis, Tag split, Size size, Recipe);
 // What the piece covers of x, along the split's axis or another; it ends where x ends.
-Tree CHANGEDIM_SLICE(Tree x, Tag split, int axis = -1);
-inline Tree TYPICAL_SLICE(Tree x, Tag split) { return CHANGEDIM_SLICE(x, split); }
+Tree CHANGEDIM_SLICE(Recipe x, Tag split, int axis = -1);
+inline Tree TYPICAL_SLICE(Recipe x, Tag split) { return CHANGEDIM_SLICE(x, split); }
 // Any other part of x, by two shapes.
-Tree AUTOSPLIT_SLICE(Tree x, Tree start, Tree size);
+Tree AUTOSPLIT_SLICE(Recipe x, Recipe start, Recipe size);
 
 // The subject op with one more input, the tree, for every index from `from` to `to` - 1:
 //
 //   OP_ITER(Op("Concat", "Axis"), "I", 1, N_INPUTS("*"), Op("Relu", INPUT("*", START("I"))))
 //
 // An op without output is replaced by several with the subject Op("$").
-Tree OP_ITER(Tree subject, Tag split, Int from, Int to, Tree);
+Tree OP_ITER(Recipe subject, Tag split, Int from, Int to, Recipe);
 
 // ---- Functions of one's own
 //
@@ -186,6 +186,6 @@ enum RuleFlag : uint32_t {
 };
 
 // Enters a rule. Only for tables, while they are called.
-void rule(int priority, Tree pattern, Cond when, Tree replacement, uint32_t flags = 0);
+void rule(int priority, Tree pattern, Cond when, Recipe replacement, uint32_t flags = 0);
 
 }  // namespace rules

@@ -87,23 +87,28 @@ template <class T> class Ex {
   Function<T(Context)> f_;
 };
 
-// A pattern or a replacement: a tag, an op over further trees, or a function that yields a node.
+// A pattern or a replacement.
 struct Tree {
-  Tag tag;                // pattern: binds an operand; replacement: is the operand bound to it
-  pelk::string_tag_t op;  // an op, by its full name, over its operands
-  bool more = false;      // pattern: and any others
-  Function<OpRef(Replacement&, OpDef const&)> make;  // replacement: whatever else yields a node
+  enum class Kind : char {
+    tag,      // a pattern binds it to an operand, a replacement reads that
+    op,       // over further trees. Only a pattern gives it a tag, for the replacement to read
+    function  // whatever else yields a node: for replacements
+  };
+  Kind kind;
+  Tag tag;
+  pelk::string_tag_t op;  // the full name
+  bool more = false;      // than the operands; for patterns
+  Function<OpRef(Replacement&, OpDef const&)> make;
 
-  Tree(char const* t) : tag(t) {}
-  Tree(Tag t) : tag(t) {}
+  Tree(char const* t) : Tree(Tag(t)) {}
+  Tree(Tag t) : kind(Kind::tag), tag(t) {}
   Tree(Ex<OpRef>);
   template <class F>
-  requires std::is_invocable_r_v<OpRef, F, Replacement&, OpDef const&> Tree(F f) : make(f) {}
+  requires std::is_invocable_r_v<OpRef, F, Replacement&, OpDef const&> Tree(F f)
+      : kind(Kind::function), make(f) {}
   Tree(std::string_view name, std::vector<Tree> const& operands, bool more);
 
   std::span<Tree const> operands() const { return {operands_, n_operands_}; }
-  // The node that a replacement stands for. `as` describes the output of every op that is made for it.
-  OpRef build(Replacement&, OpDef const& as) const;
 
  private:
   Tree const* operands_ = nullptr;
@@ -111,13 +116,24 @@ struct Tree {
 };
 using Trees = std::vector<Tree>;
 
+// Throws std::invalid_argument for an op that would be made without its further inputs.
+void check_replacement(Tree const&);
+
+// A tree in a replacement, checked.
+struct Recipe : Tree {
+  using Tree::Tree;
+  Recipe(Tree const& t) : Tree(t) { check_replacement(t); }
+  // The node that it stands for. `as` describes the output of every op that is made for it.
+  OpRef build(Replacement&, OpDef const& as) const;
+};
+
 inline void append(Trees& all, Trees const& more) { all.insert(all.end(), more.begin(), more.end()); }
 inline void append(Trees& all, Tree const& one) { all.push_back(one); }
 
 // What a called function gets for one of its arguments: the node of a tag or tree, else the value.
 template <class T> auto argument(T x) {
   if constexpr (std::convertible_to<T, Tree>)
-    return [tree = Tree(x)](Replacement& r, OpDef const& as) { return tree.build(r, as); };
+    return [tree = Recipe(x)](Replacement& r, OpDef const& as) { return tree.build(r, as); };
   else if constexpr (std::invocable<T, Context>)
     return [x](Replacement& r, OpDef const&) { return x(r); };
   else

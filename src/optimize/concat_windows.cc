@@ -90,45 +90,62 @@ std::vector<Window> parts_of(Window const& window, OpDef const& concat, ConcatOp
   return parts;
 }
 
-// The same elements, as a window on the smallest node that has them all. Deeper than any tiling goes, joins
-// of joins are left as they are.
-Window slice_concat(Replacement& r, Window const& window, int levels = 32) {
-  ConcatOptMemo const* const memo = levels > 0 ? get_concat_memo(r, window.node) : nullptr;
-  if (!memo) return window;
-  OpDef const& concat = r.opdef(window.node);
-  uint32_t const axis = memo->axis;
+// Finds the same elements as a window on the smallest node that has them all. Joins may read one join
+// several times, and so on: each window is looked for once.
+class Slicer {
+ public:
+  explicit Slicer(Replacement& r) : r_(r) {}
+  // Deeper than any tiling goes, joins of joins are left as they are.
+  Window slice_concat(Window const& window, int levels = 32) {
+    ConcatOptMemo const* const memo = levels > 0 ? get_concat_memo(r_, window.node) : nullptr;
+    if (!memo) return window;
+    std::tuple const key(window.node, window.start.dims, window.size.dims);
+    auto const known = found_.find(key);
+    return known != found_.end() ? known->second : found_[key] = find(window, *memo, levels);
+  }
+
+ private:
+  Window find(Window const&, ConcatOptMemo const&, int levels);
+
+  Replacement& r_;
+  using Extents = decltype(QuickShape::dims);
+  std::map<std::tuple<OpRef, Extents, Extents>, Window> found_;
+};
+
+Window Slicer::find(Window const& window, ConcatOptMemo const& join, int levels) {
+  OpDef const& concat = r_.opdef(window.node);
+  uint32_t const axis = join.axis;
   if (concat.output.rank != window.size.rank) {
     log_line("tarsine/src/concat_opt:433:slice operation applied to concat of different rank");
     return window;
   }
-  if (window.size.dims[axis] == 0 || window.start.dims[axis] >= memo->offsets.back()) {
+  if (window.size.dims[axis] == 0 || window.start.dims[axis] >= join.offsets.back()) {
     log_line("tarsine/src/concat_opt:453:What? slice selects no concat inputs");
     return window;
   }
-  std::vector<Window> parts = parts_of(window, concat, *memo);
-  r.budget.spend_steps(8 * parts.size());
+  std::vector<Window> parts = parts_of(window, concat, join);
   // A join also converts, so an input that is encoded otherwise keeps one of its own.
-  if (parts.size() == 1 && same_encoding(r.outdef(parts[0].node), concat.output))
-    return slice_concat(r, parts[0], levels - 1);
+  if (parts.size() == 1 && same_encoding(r_.outdef(parts[0].node), concat.output))
+    return slice_concat(parts[0], levels - 1);
 
   // In a grid, every input is a join itself. They get smaller too, if they still fit together then.
-  if (std::ranges::all_of(parts, [&](Window const& part) { return get_concat_memo(r, part.node); })) {
+  if (std::ranges::all_of(parts, [&](Window const& part) { return get_concat_memo(r_, part.node); })) {
     std::vector<Window> smaller;
-    for (Window const& part : parts) smaller.push_back(slice_concat(r, part, levels - 1));
-    if (std::ranges::all_of(smaller, [&](Window const& part) { return line_up(r, smaller[0], part, axis); }))
+    for (Window const& part : parts) smaller.push_back(slice_concat(part, levels - 1));
+    if (std::ranges::all_of(smaller, [&](Window const& part) { return line_up(r_, smaller[0], part, axis); }))
       parts = std::move(smaller);
   }
 
   std::vector<OpRef> inputs = {concat.inputs[0]};
-  OutputDef joined = r.outdef(parts[0].node);
+  OutputDef joined = r_.outdef(parts[0].node);
   joined.max_sizes[axis] = 0;
   for (Window const& part : parts) {
     inputs.push_back(part.node);
-    joined.max_sizes[axis] += r.outdef(part.node).max_sizes[axis];
+    joined.max_sizes[axis] += r_.outdef(part.node).max_sizes[axis];
   }
   if (inputs == concat.inputs) return window;
   OpRef const smaller =
-      r.gen_node(concat.name, std::move(inputs), concat.make_output_exemplar(&joined, nullptr));
+      r_.gen_node(concat.name, std::move(inputs), concat.make_output_exemplar(&joined, nullptr));
   return {smaller, parts[0].start, window.size};
 }
 
@@ -166,7 +183,8 @@ OpRef slicepad_over_concat(Replacement& r, OpDef const& op) {
     changed |= cut_off_again != 0;
   }
   if (get_concat_memo(r, window.node))
-    if (std::optional<Window> const read = window_read(r, window, before)) window = slice_concat(r, *read);
+    if (std::optional<Window> const read = window_read(r, window, before))
+      window = Slicer(r).slice_concat(*read);
   if (!changed && window.node == op.inputs[0]) return op.id;
 
   static auto const name = pelk::make_opname("SlicePad_shape_tmp");

@@ -63,6 +63,29 @@ uint32_t switched_off(optim_config const& config) {
   return flags;
 }
 
+// Tells a rewriting that would never end: there, nodes are made in place of others that were made in place of
+// others, and so on. What travels along a chain of ops is made anew for each of them, so a sound pass may do
+// that as often as the graph has nodes.
+class Generations {
+ public:
+  explicit Generations(Graph const& g)
+      : graph_(g), first_made_(g.next_id), most_(1000 + 2 * g.opdefs.size()) {}
+
+  // All nodes made since the last call are there for one that is replaced.
+  void add(OpRef replaced) {
+    uint64_t const number = replaced.id >> 32;
+    uint32_t const before = number < first_made_ ? 0 : generation_[number - first_made_];
+    if (before > most_) throw std::length_error("rewriting does not end");
+    generation_.resize(graph_.next_id - first_made_, before + 1);
+  }
+
+ private:
+  Graph const& graph_;
+  uint32_t const first_made_;
+  uint64_t const most_;
+  std::vector<uint32_t> generation_;  // of each node that was made
+};
+
 // One pass on one graph.
 class PassRun {
  public:
@@ -97,11 +120,11 @@ class PassRun {
   // Applies the first rule that can be applied to a node.
   bool try_rules(OpRef id) {
     OpDef* const op = graph_.find(id);
-    context_.budget.spend_steps(1 + (op ? op->inputs.size() / 8 : 0));
     auto const* const chain = op && !op->has(opdef_flag_dead) ? pass_.rules_for(op->name) : nullptr;
     if (!chain) return false;
     for (rules::Rule const* const rule : *chain) {
       if (rule->flags & switched_off_ || !context_.attempt(*rule, *op)) continue;
+      generations_.add(id);
       applied_ |= rule->flags;
       add_candidates(nodes_.added());
       return true;
@@ -135,7 +158,6 @@ class PassRun {
         auto const entry = graph_.opdefs.find(at->first);
         if (entry == graph_.opdefs.end()) continue;
         readers.assign(entry->second.consumers.begin(), entry->second.consumers.end());
-        context_.budget.spend_steps(readers.size());
         size_t const known = candidates_.size();
         int const reach = try_rules({at->first}) ? reach_of_patterns : at->second;
         if (reach == 0) continue;
@@ -148,9 +170,7 @@ class PassRun {
   }
 
   GraphStatus remove_dead_nodes() {
-    if (!graph_.dead_code_scan) return graph_.collect_deletable_nodes();
-    context_.budget.spend_steps(graph_.opdefs.size() / 8);
-    return graph_.remove_dead_code(false);
+    return graph_.dead_code_scan ? graph_.remove_dead_code(false) : graph_.collect_deletable_nodes();
   }
 
   GraphOptPass const& pass_;
@@ -158,6 +178,7 @@ class PassRun {
   Graph& graph_;
   NodeList& nodes_;
   uint32_t const switched_off_ = switched_off(context_.config);
+  Generations generations_{graph_};
   std::vector<OpRef> candidates_;  // the nodes that the pass has rules for, in the order of their ids
   uint32_t applied_ = 0;
 };
@@ -171,9 +192,9 @@ GraphStatus give_up(Graph& g, char const* step, GraphStatus status) {
 
 }  // namespace
 
-GraphStatus rewrite(Graph& g, OptimizationPasses const& passes) {
+GraphStatus rewrite(Graph& g, OptimizationPasses const& passes, uint64_t most_bytes) {
   using enum rules::RuleFlag;
-  GraphOptContext context(g);
+  GraphOptContext context(g, most_bytes);
   NodeList nodes(g);
   uint32_t applied = 0;  // the flags of the rules that have applied since the last clean-up
   for (auto next = passes.by_priority.begin(); next != passes.by_priority.end();) {

@@ -1,9 +1,12 @@
 #include "include/optimize.h"
 
+#include <unistd.h>
+
 #include <atomic>
 #include <cmath>
 
 #include "include/log.h"
+#include "include/rule_families.h"
 
 using pelk::string_tag_t;
 
@@ -20,35 +23,33 @@ optim_config::optim_config(Graph const& g)
       kro_short_conv_flag(g.options.kro_short_conv_flag),
       relaxed_precision_flag(g.options.relaxed_precision_flag) {}
 
-// ---- What rewriting may cost
+// ---- What rewriting may take
 
-// An image network in tiles grows to some hundred thousand nodes, and each is made anew a few times.
-RewriteBudget::RewriteBudget(Graph const& g)
-    : graph_(g),
-      most_nodes_(1'000'000 + 16 * g.opdefs.size()),
-      nodes_left_(8 * most_nodes_),
-      bytes_left_((256 << 20) + 4096 * g.opdefs.size()),
-      steps_left_((32 << 20) + 1024 * g.opdefs.size()) {}
-
-static void spend(uint64_t& left, uint64_t cost, char const* complaint) {
-  if (cost > left) throw std::length_error(complaint);
-  left -= cost;
+uint64_t MemoryLimit::usual_bytes() {
+  static uint64_t const all = uint64_t(sysconf(_SC_PHYS_PAGES)) * uint64_t(sysconf(_SC_PAGESIZE));
+  return all / 4;
 }
 
-void RewriteBudget::require_room(uint64_t nodes) const {
-  if (graph_.opdefs.size() + nodes > most_nodes_) throw std::length_error("rewriting makes too many nodes");
+MemoryLimit::MemoryLimit(Graph const& g, uint64_t bytes)
+    : graph_(g), at_first_(bytes_in_use()), most_(bytes), left_(bytes) {}
+
+uint64_t MemoryLimit::bytes_in_use() const {
+  uint64_t bytes = 0;
+  for (auto const& [id, entry] : graph_.opdefs)
+    if (entry.def)
+      bytes += bytes_per_node + entry.def->inputs.size() * bytes_per_input + entry.def->const_data_len();
+  return bytes;
 }
 
-void RewriteBudget::spend_node(size_t inputs) {
-  constexpr size_t usual_inputs = 16, bytes_per_input = 64;  // with its entry among the consumers
-  require_room(1);
-  spend(nodes_left_, 1, "rewriting does not end");
-  if (inputs > usual_inputs) spend_bytes(inputs * bytes_per_input);
-  steps_left_ += 256;  // later passes will look at it
+void MemoryLimit::take(uint64_t bytes) {
+  if (bytes > left_) {
+    uint64_t const in_use = bytes_in_use(), grown = in_use - std::min(at_first_, in_use);
+    left_ = most_ - std::min(grown, most_);
+    bool const full = left_ < most_ / 8;  // else there would be a count for every few nodes
+    if (full || bytes > left_) throw std::length_error("rewriting takes too much memory");
+  }
+  left_ -= bytes;
 }
-
-void RewriteBudget::spend_bytes(uint64_t n) { spend(bytes_left_, n, "rewriting takes too much memory"); }
-void RewriteBudget::spend_steps(uint64_t n) { spend(steps_left_, n, "rewriting does not end"); }
 
 // ---- What a rule sees
 
@@ -112,10 +113,24 @@ float Constraint::getconst_float(OpRef x, int i) const { return float(const_elem
 
 // ---- What it makes
 
+static bool moves_into_vtcm(string_tag_t op) {
+  static string_tag_t const croutons = pelk::make_opname(rules::croutons.into),
+                            flats = pelk::make_opname(rules::flats.into);
+  return op == croutons || op == flats;
+}
+
 OpRef Replacement::gen_node(string_tag_t name, std::vector<OpRef> inputs, OpDef const& as) {
-  budget.spend_node(inputs.size());
+  OpRef* const move = moves_into_vtcm(name) ? &moves_[{inputs.at(0), name}] : nullptr;
+  if (move && move->id != 0) {
+    *move = graph.real_id(*move);
+    OpDef const* const there = graph.find(*move);
+    bool const stands = there && !there->has(opdef_flag_dead) && *move != bound_[0].node;
+    if (stands && pelk::compare_eq(there->output, as.output)) return *move;
+  }
+  memory.take_node(inputs.size());
   OpRef const id = graph.new_id(as.id);
   graph.make_op_node(name, id, std::move(inputs), as.has_output() ? &as.output : nullptr);
+  if (move) *move = id;
   return id;
 }
 
@@ -139,7 +154,7 @@ OpRef Replacement::do_AUTOSPLIT(OpDef const& as, int axis, string_tag_t split, i
   if (most < 1) throw std::range_error("split into empty pieces");
   if (size_t(axis) >= as.output.max_sizes.size()) throw std::range_error("split along no axis");
   uint32_t const total = as.output.max_sizes[axis];
-  budget.require_room(total / most);
+  memory.take_nodes(total / most);
   double elements = 1;
   for (int i = 0; i < 4; ++i) elements *= std::max(as.output.max_sizes[i], 1u);
   if (elements >= 0x1p32) throw std::length_error("split of a tensor that no memory holds");
@@ -179,7 +194,7 @@ OpRef Replacement::do_TYPICAL_SLICE(OpDef const& as, OpRef x, string_tag_t tag, 
 OpRef Replacement::do_OP_ITER(OpDef const& as, OpRef subject, string_tag_t split, int from, int to,
                               Make const& make) {
   if (from < 0) throw std::range_error("bad start index in OP_ITER");
-  if (to > from) budget.require_room(to - from);
+  if (to > from) memory.take_nodes(to - from);
   OpDef const& op = opdef(subject);
   std::vector<OpRef> inputs = op.inputs;
   for (int i = from; i < to; ++i) {

@@ -15,7 +15,7 @@ static std::vector<Rule>& entered() {  // since the last passes were built
   return all;
 }
 
-void rules::rule(int priority, Tree pattern, Cond when, Tree replacement, uint32_t flags) {
+void rules::rule(int priority, Tree pattern, Cond when, Recipe replacement, uint32_t flags) {
   entered().push_back({priority, pattern, when, replacement, flags | opt_flag_base});
 }
 
@@ -35,13 +35,12 @@ struct Bindings {
       throw std::runtime_error("bad match rule");
     }
     for (Tree const& operand : op.operands()) {
+      if (operand.kind == Tree::Kind::function) throw std::runtime_error("bad match rule");
       if (operand.tag == "*") throw std::runtime_error("ref is root op?");
-      if (!operand.op.empty())
+      if (operand.kind == Tree::Kind::op)
         add(operand);
-      else if (!operand.tag.empty())
-        tags.insert(operand.tag);
       else
-        throw std::runtime_error("bad match rule");  // a tree that only a replacement can have
+        tags.insert(operand.tag);
     }
   }
 };
@@ -49,7 +48,7 @@ struct Bindings {
 // Refuses a pattern that could never match, or binds more than there is room for.
 void check_pattern(Tree const& root) {
   // Constants are shared and come into the graph at any place: the walks don't look for them.
-  if (root.op.empty() || root.op == "$Const" || root.op == "$Shape")
+  if (root.kind != Tree::Kind::op || root.op == "$Const" || root.op == "$Shape")
     throw std::runtime_error("bad match rule");
   if (!root.tag.empty()) {
     log_line("tarsine/src/match_op:188:LET() cannot be applied to root of pattern");
@@ -134,7 +133,7 @@ bool GraphOptContext::bind(Tree const& operand, OpRef x) {
     if (known && known->node != x) return false;  // a tag that comes twice means one node
     if (!known) bound_[n_bound_++] = {operand.tag, x};
   }
-  if (operand.op.empty()) return true;
+  if (operand.kind == Tree::Kind::tag) return true;
   OpDef const* const def = graph.find(x);
   return def && def->name == operand.op && bind_operands(operand, *def);
 }

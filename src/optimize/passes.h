@@ -10,7 +10,7 @@ struct Rule {
   int priority;
   Tree pattern;
   Cond when;
-  Tree replacement;
+  Recipe replacement;
   uint32_t flags;  // any RuleFlag, and opt_flag_base
 };
 constexpr uint32_t opt_flag_base = 0x1;  // among the flags of rules that have applied: there was one
@@ -72,7 +72,8 @@ class GraphOptContext final : public Replacement {
   rules::Tag const root_tag_ = "*";
 };
 
-// Applies all passes. Returns 0, or 17 where a clean-up between them fails; throws what a rule throws.
-GraphStatus rewrite(Graph&, OptimizationPasses const&);
+// Applies all passes. Returns 0, or 17 where a clean-up between them fails; throws what a rule throws, and
+// std::length_error where rewriting would not end, or not before it takes all this memory.
+GraphStatus rewrite(Graph&, OptimizationPasses const&, uint64_t most_bytes = MemoryLimit::usual_bytes());
 
 }  // namespace pelk

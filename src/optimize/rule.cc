@@ -179,21 +179,28 @@ Int INT(Ex<DType> x) {
 // ---- Trees
 
 Tree::Tree(std::string_view name, Trees const& operands, bool more)
-    : op(pelk::make_opname(name)), more(more), n_operands_(operands.size()) {
+    : kind(Kind::op), op(pelk::make_opname(name)), more(more), n_operands_(operands.size()) {
   auto* const copies = static_cast<Tree*>(lasting(operands.size() * sizeof(Tree)));
   std::uninitialized_copy(operands.begin(), operands.end(), copies);
   operands_ = copies;
 }
-Tree::Tree(Ref x) : make([=](Replacement& r, OpDef const&) { return x(r); }) {}
+Tree::Tree(Ref x) : Tree([=](Replacement& r, OpDef const&) { return x(r); }) {}
 
-OpRef Tree::build(Replacement& r, OpDef const& as) const {
-  if (make) return make(r, as);
-  if (!tag.empty()) return r.lookup(tag);
-  std::vector<OpRef> inputs;
-  inputs.reserve(n_operands_);
-  for (Tree const& operand : operands()) inputs.push_back(operand.build(r, as));
-  return r.gen_node(op, std::move(inputs), as);
+void check_replacement(Tree const& t) {
+  if (t.kind != Tree::Kind::op || !t.tag.empty()) return;
+  if (t.more) throw std::invalid_argument(std::string(t.op.view()) + " is made of any number of inputs");
+  for (Tree const& operand : t.operands()) check_replacement(operand);
 }
+
+static OpRef build(Tree const& t, Replacement& r, OpDef const& as) {
+  if (t.kind == Tree::Kind::function) return t.make(r, as);
+  if (!t.tag.empty()) return r.lookup(t.tag);
+  std::vector<OpRef> inputs;
+  inputs.reserve(t.operands().size());
+  for (Tree const& operand : t.operands()) inputs.push_back(build(operand, r, as));
+  return r.gen_node(t.op, std::move(inputs), as);
+}
+OpRef Recipe::build(Replacement& r, OpDef const& as) const { return rules::build(*this, r, as); }
 
 static bool contains(Tree const& t, Tag tag) {
   return t.tag == tag || std::ranges::any_of(t.operands(), [&](Tree const& x) { return contains(x, tag); });
@@ -213,23 +220,23 @@ Tree LET(Tag tag, Tree op) {
   return op;
 }
 
-static Tree described(Tree x, Replacement::Like what, Tree t) {
+static Tree described(Recipe x, Replacement::Like what, Recipe t) {
   return [=](Replacement& r, OpDef const& as) {
     OpRef const model = x.build(r, as);
     return t.build(r, r.immed_modifier(model, as, what));
   };
 }
-Tree like(Tree x, Tree t) { return described(x, Replacement::like_both, t); }
-Tree shaped(Tree x, Tree t) { return described(x, Replacement::like_shape, t); }
-Tree typed(Tree x, Tree t) { return described(x, Replacement::like_type, t); }
+Tree like(Recipe x, Recipe t) { return described(x, Replacement::like_both, t); }
+Tree shaped(Recipe x, Recipe t) { return described(x, Replacement::like_shape, t); }
+Tree typed(Recipe x, Recipe t) { return described(x, Replacement::like_type, t); }
 
-Tree encoded(Ex<DType> type, Int zero_offset, Real stepsize, Tree t) {
+Tree encoded(Ex<DType> type, Int zero_offset, Real stepsize, Recipe t) {
   return [=](Replacement& r, OpDef const& as) {
     OutputDef const model = {.dtype = type(r), .zero_offset = zero_offset(r), .stepsize = stepsize(r)};
     return t.build(r, as.make_output_exemplar(nullptr, &model));
   };
 }
-Tree ResizeDim(int axis, Size size, Tree t) {
+Tree ResizeDim(int axis, Size size, Recipe t) {
   return [=](Replacement& r, OpDef const& as) {
     OpDef changed = as.make_output_exemplar(nullptr, nullptr);
     int32_t const extent = int32_t(size(r));
@@ -238,12 +245,12 @@ Tree ResizeDim(int axis, Size size, Tree t) {
     return t.build(r, changed);
   };
 }
-Tree WITH_MULTI_OUT(uint32_t n, Tree t) {
+Tree WITH_MULTI_OUT(uint32_t n, Recipe t) {
   return [=](Replacement& r, OpDef const& as) { return t.build(r, r.immed_WITH_MULTI_OUT(as, n)); };
 }
-Tree OUT(uint32_t k, uint32_t n, Tree t) { return Op("$Out", WITH_MULTI_OUT(n, t), gen_Shape(0, 0, n, k)); }
+Tree OUT(uint32_t k, uint32_t n, Recipe t) { return Op("$Out", WITH_MULTI_OUT(n, t), gen_Shape(0, 0, n, k)); }
 
-Tree SELECT(Cond when, Tree then, Tree otherwise) {
+Tree SELECT(Cond when, Recipe then, Recipe otherwise) {
   return [=](Replacement& r, OpDef const& as) {
     bool const holds = when(r);
     if (r.thorough) (holds ? otherwise : then).build(r, as);
@@ -256,7 +263,7 @@ Tree SELECT(Cond when, Tree then, Tree otherwise) {
 Tree gen_Shape(Size b, Size h, Size w, Size d) {
   return [=](Replacement& r, OpDef const& as) { return r.gen_Shape(as, {4, {b(r), h(r), w(r), d(r)}}); };
 }
-Tree gen_ShapeOf(Tree x) {
+Tree gen_ShapeOf(Recipe x) {
   return [=](Replacement& r, OpDef const& as) {
     return r.gen_Shape(as, QuickShape::of(r.outdef(x.build(r, as))));
   };
@@ -273,7 +280,7 @@ static Tree filled(Ex<T> x, Size n, OpRef (Definitions::*generate)(OpDef const&,
   return [=](Replacement& r, OpDef const& as) {
     T const value = x(r);
     uint32_t const count = n(r);
-    r.budget.spend_bytes(uint64_t(count) * sizeof(T));
+    r.memory.take(uint64_t(count) * sizeof(T));
     return (r.graph.*generate)(as, value, count);
   };
 }
@@ -293,22 +300,22 @@ Tree gen_ConstMat_i32(uint32_t rows, std::vector<Int> elements) {
 
 // ---- Splits
 
-Tree AUTOSPLIT(Int axis, Tag split, Size size, Tree t) {
+Tree AUTOSPLIT(Int axis, Tag split, Size size, Recipe t) {
   return [=](Replacement& r, OpDef const& as) {
     int32_t const along = axis(r), most = int32_t(size(r));
     return r.do_AUTOSPLIT(as, along, split, most, [&](OpDef const& piece) { return t.build(r, piece); });
   };
 }
-Tree CHANGEDIM_SLICE(Tree x, Tag split, int axis) {
+Tree CHANGEDIM_SLICE(Recipe x, Tag split, int axis) {
   return [=](Replacement& r, OpDef const& as) { return r.do_TYPICAL_SLICE(as, x.build(r, as), split, axis); };
 }
-Tree AUTOSPLIT_SLICE(Tree x, Tree start, Tree size) {
+Tree AUTOSPLIT_SLICE(Recipe x, Recipe start, Recipe size) {
   return [=](Replacement& r, OpDef const& as) {
     OpRef const data = x.build(r, as), from = start.build(r, as);
     return r.do_AUTOSPLIT_SLICE(as, data, from, size.build(r, as));
   };
 }
-Tree OP_ITER(Tree subject, Tag split, Int from, Int to, Tree t) {
+Tree OP_ITER(Recipe subject, Tag split, Int from, Int to, Recipe t) {
   return [=](Replacement& r, OpDef const& as) {
     OpRef const op = subject.build(r, as);
     int32_t const first = from(r);

@@ -476,7 +476,8 @@ TEST(SlicesAndJoinsThreaded, CodesKeepTheirMeaning) {
 
   // A join has its inputs made in its own encoding.
   test::Client joined;
-  std::vector<uint32_t> const in = joined.inputs(
+  std::vector<uint32_t> const in = joined.nodes(
+      "Input", {},
       {test::Client::def({1, 1, 1, 2}, Float32), test::Client::def({1, 1, 1, 2}, QUint8, {0.5f, 0})});
   auto const node = [&](char const* op, uint32_t x, kernels::encoding e) {
     return joined.node(op, {x}, {1, 1, 1, 2}, QUint8, e);
@@ -514,7 +515,7 @@ TEST(SlicesAndJoinsThreaded, BadGraphsEndWithAMessage) {
          uint32_t const high = n.node("Relu6", {n.input({1, 1, 1, 1}, QUint8)}, {1, ~0u, 1, 1}, QUint8);
          return n.node("Relu6", {high}, {1, 1, 1, 1}, QUint8);
        },
-       "rewriting makes too many nodes"},
+       "rewriting takes too much memory"},
       {[](test::Client& n) {  // few pieces along each axis, but of each piece again
          uint32_t const huge = n.node("Relu6", {n.input({1, 1, 1, 1}, QUint8)}, {999, 9999, 9, 9999}, QUint8);
          return n.node("Relu6", {huge}, {1, 1, 1, 1}, QUint8);
@@ -560,7 +561,7 @@ TEST(SlicesAndJoins, TowersOfJoinsEnd) {
   };
   EXPECT_EQ(rewrite_tower(30'000, 2, false), 0);
   EXPECT_EQ(rewrite_tower(18, 1, true), 0);  // too many inputs for one join
-  EXPECT_THROW(rewrite_tower(90, 3, true), std::length_error);
+  EXPECT_EQ(rewrite_tower(90, 3, true), 0);
 }
 
 }  // namespace

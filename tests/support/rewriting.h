@@ -82,10 +82,10 @@ class Rewriting {
       maker.bind(name, x);
     }
     OpDef const as(*graph, {++id}, {}, {}, &output);
-    OpRef const root = tree.build(maker, as);
+    OpRef const root = rules::Recipe(tree).build(maker, as);
     OpRef const sink = {++id};
     graph->make_op_node(pelk::make_opname("$Sink"), sink, {root}, nullptr);
-    status = pelk::rewrite(*graph, passes);
+    status = pelk::rewrite(*graph, passes, most_bytes);
     result = graph->find(sink)->inputs[0];
     return text(*graph, result);
   }
@@ -93,8 +93,9 @@ class Rewriting {
   pelk::OptimizationPasses passes;
   GraphOptions options;
   uint32_t vtcm_size = 8 << 20;
-  std::unique_ptr<Graph> graph;  // of the last tree
-  OpRef result;                  // what became of its root
+  uint64_t most_bytes = 1 << 28;  // that rewriting may take
+  std::unique_ptr<Graph> graph;   // of the last tree
+  OpRef result;                   // what became of its root
   GraphStatus status = 0;
 
  private:

@@ -175,6 +175,8 @@ TEST(Rules, Shapes) {
   made.leaf("five", {5, Int32, {1, 2, 3, 4, 5}});
   made.leaf("s", {4, Int32, {1, 2, 2, 1}});
   made.leaf("no stride", {4, Int32, {1, 0, 0, 1}});
+  made.leaf("window", {4, Int32, {1, 5, 6, 1}});
+  made.leaf("matrix", {2, Int32, {3, 4, 5, 6}});
   OutputDef const output = {4, QUint8, {1, 12, 12, 16}, 0, 1};
   struct {
     Tree tree;
@@ -184,15 +186,17 @@ TEST(Rules, Shapes) {
       {conv_same_padded_size("x", "f", "no stride"), "[1, 6, 5, 8]"},
       {conv_same_before("x", "f", "s"), "[0, 0, 1, 0]"},
       {pool_same_padded_size("x", "s", "s"), "[1, 6, 6, 8]"},
-      {pool_same_before("x", "s", "s"), "[0, 0, 0, 0]"},
+      {pool_same_before("x", "window", "s"), "[0, 1, 2, 0]"},
       {AUTOSPLIT(
            1, "I", 8,
            Op("P", conv_split_start_valid("I", "x", "f", "s"), conv_split_size_valid("I", "x", "f", "s"))),
        "Concat(1, P([0, 0, 0, 0], [1, 17, 5, 8]), P([0, 16, 0, 0], [1, 9, 5, 8]))"},
       {AUTOSPLIT(1, "I", 12, Op("P", conv_split_size_valid_dil("I", "x", "f", "s", "hw"))),
        "Concat(1, P([1, 29, 5, 8]))"},
-      {AUTOSPLIT(1, "I", 12, Op("P", pool_split_size_valid("I", "x", "s", "s"))),
-       "Concat(1, P([1, 24, 5, 8]))"},
+      {AUTOSPLIT(1, "I", 8,
+                 Op("P", pool_split_start_valid("I", "x", "window", "s"),
+                    pool_split_size_valid("I", "x", "window", "s"))),
+       "Concat(1, P([0, 0, 0, 0], [1, 19, 5, 8]), P([0, 16, 0, 0], [1, 11, 5, 8]))"},
       {pad_total_for_tka("x", "pads"), "[1, 9, 12, 8]"},
       {pad_before_for_tka("x", "pads"), "[0, 1, 3, 0]"},
       {hw_pad_before_shape("pads"), "[0, 1, 3, 0]"},
@@ -215,7 +219,11 @@ TEST(Rules, Shapes) {
                  IF(any_pad_positive("x"), 1, 0), IF(OPTION(&optim_config::disable_wide_croutons), 1, 0)),
        "[1, 0, 0, 1]"},
       {gen_ShapeOf("x"), "[1, 6, 5, 8]"},
-      {gen_Shape(DIM("x", 4), DIM("x", 7), DIM("x", 8), DIM("x", -1)), "[0, 0, 0, 0]"},
+      {gen_Shape(DIM("matrix", 1), DIM("matrix", 3), DIM("x", 8), DIM("x", -1)), "[4, 0, 0, 0]"},
+      {Op("P", Op("A", "x"), gen_Shape(IF(has_single_consumer("x"), 1, 0), 0, 0, 0)),
+       "P(A(x), [1, 0, 0, 0])"},
+      {Op("P", Op("A", "x"), Op("B", "x"), gen_Shape(IF(has_single_consumer("x"), 1, 0), 0, 0, 0)),
+       "P(A(x), B(x), [0, 0, 0, 0])"},
       {gen_Shape(ROUNDUP(37, 32), ROUNDUP(10, 6), ROUNDUP(10, 0), ROUNDUP(64, 32)), "[64, 12, 0, 64]"},
       {gen_Shape(DIM("x", 1) / 0, DIM("x", 1) % 0, DIM("x", 1) - 7, 7 / DIM("x", 2)),
        "[0, 0, 4294967295, 1]"},
@@ -336,6 +344,8 @@ TEST(Rules, ProducersMakeTheEncoding) {
   EXPECT_EQ(rewritten(of("Sum"), {4, QUint8, image.max_sizes, 0, NAN}), "Reshape(Sum(x))");  // once
   EXPECT_TRUE(std::isnan(step_of_input()));
   EXPECT_EQ(rewritten(Op("Reshape"), finer), "Reshape");
+  // Code 0 may do the work of a Relu.
+  EXPECT_EQ(rewritten(of("Sum"), {4, QUint8, image.max_sizes, 100, 1}), "Reshape(Requantize(Sum(x)))");
 }
 
 TEST(Rules, ElementsOfConstants) {
@@ -517,19 +527,47 @@ TEST(Rules, AFailedCleanUpEndsThePasses) {
   }
 }
 
-// Whatever the graph, rewriting comes to an end.
+// Whatever the graph, rewriting comes to an end: told by nodes that are made anew without end, or by the
+// memory that they take.
 void endless() {
   rule(1, Op("Loop", "x"), ALWAYS, Op("Loop", "x"));
   rule(1, Op("Rows", "x"), ALWAYS, AUTOSPLIT(1, "I", 1, Op("Row", "x")));
   rule(1, Op("Numbers", "x"), ALWAYS, gen_ConstArr_i32(0, DIM("x", 1)));
+  rule(1, Op("Deeper", "x"), ALWAYS, Op("Deeper", Op("Row", "x")));
+  rule(1, Op("Wider", "x"), ALWAYS, Op("Both", Op("Wider", "x"), Op("Wider", "x")));
 }
 
 TEST(Rules, End) {
   test::Rewriting rewritten(endless);
   OutputDef const high = {4, QUint8, {1, ~0u, 1, 1}};
   rewritten.leaf("x", high);
-  for (char const* const op : {"Loop", "Rows", "Numbers"})
+  rewritten.most_bytes = 1 << 24;
+  for (char const* const op : {"Loop", "Deeper", "Wider", "Rows", "Numbers"})
     EXPECT_THROW(rewritten(Op(op, "x"), high), std::length_error);
+}
+
+// The move of the first block's input goes along a chain. All further blocks add to what those before them
+// read, so without a copy for each reader their moves only go one step.
+void moves() {
+  rule(1, Op("Convolution", "In"), ALWAYS, Op("Convolution_in_vtcm", Op(flats.into, "In")));
+  rule(2, Op(flats.into, Op("Step", "x")), ALWAYS, Op("Step", Op(flats.into, "x")));
+  rule(2, Op(flats.into, Op("Sum", "x", "y")), ALWAYS, Op("Sum", Op(flats.into, "x"), Op(flats.into, "y")));
+}
+
+TEST(Rules, LargeNetworksPass) {
+  constexpr uint32_t steps = 5000, blocks = 2500;
+  Graph g(1);
+  g.append_node("x", 1, {}, {{image}});
+  uint32_t last = 1;
+  for (; last <= steps; ++last) g.append_node("Step", last + 1, {{{last, 0}}}, {{image}});
+  for (uint32_t i = 0; i < blocks; ++i, last += 2) {
+    g.append_node("Convolution", last + 1, {{{last, 0}}}, {{image}});
+    g.append_node("Sum", last + 2, {{{last, 0}, {last + 1, 0}}}, {{image}});
+  }
+  g.append_node("Sink", last + 1, {{{last, 0}}}, {});
+  uint32_t const first_made = g.next_id;
+  EXPECT_EQ(pelk::rewrite(g, test::Rewriting(moves).passes), 0);
+  EXPECT_LT(g.next_id - first_made, 2 * steps + 8 * blocks);
 }
 
 // An op without output gives way to several.
@@ -577,6 +615,13 @@ TEST(Rules, RefusePatternsThatMakeNoSense) {
     EXPECT_EQ(test::printed_by(build), c.message);
     EXPECT_EQ(error, c.error);
   }
+}
+
+TEST(Rules, RefuseToMakeAnOpWithoutItsFurtherInputs) {
+  static Tree const many = OpV("Many", "First");
+  for (auto const table :
+       {+[] { rule(1, Op("A", "First"), ALWAYS, Op("B", many)); }, +[] { split(1, many, 1, 8, {"First"}); }})
+    EXPECT_THROW(test::Rewriting{table}, std::invalid_argument);
 }
 
 TEST(Rules, AMisusedLetLabelsNothing) {
