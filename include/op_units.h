@@ -57,6 +57,7 @@ void quantize_rules();
 void dequantize_rules();
 void requantize_rules();
 void format_rules();
+void vtcm_move_rules();
 }  // namespace rules
 
 inline constexpr OpUnit op_units[] = {
@@ -77,7 +78,7 @@ inline constexpr OpUnit op_units[] = {
     // ---- Ops of single image networks
     // ---- Inputs, outputs, encodings and layouts
     {format_ops, rules::format_rules},
-    {vtcm_move_ops, nullptr},
+    {vtcm_move_ops, rules::vtcm_move_rules},
     {input_ops, rules::input_rules},
     {nop_ops, rules::nop_rules},
     {output_ops, rules::output_rules},

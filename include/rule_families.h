@@ -65,6 +65,14 @@ struct Datum {
   Datum(char const* tag, Moves const& m) : operand(tag), found(m) {}
 };
 
+// An op that later rules make of another.
+struct RunBy {
+  std::string op;
+  size_t same_operands;  // so many, the first ones, are those of the other op; what follows is its own
+  RunBy(std::string const& name, size_t same = SIZE_MAX) : op(name), same_operands(same) {}
+  RunBy(char const* name, size_t same = SIZE_MAX) : op(name), same_operands(same) {}
+};
+
 // An op that can run on data in VTCM. Operands that are not listed stay where they are.
 //
 //   {.op = Op("Add", "A", "B"), .data = {"A", "B"}, .name = "Add.tcm", .by = {"addsub_op"}}
@@ -74,16 +82,15 @@ struct VtcmForm {
   std::vector<Tag> fetched = {};  // operands that push_out does not find in VTCM, but moves there
   // What is made; another name keeps a rule from matching its own result.
   std::string name = std::string(pelk::without_package(op.op));
-  // The ops that will run it, where later rules turn it into others. They have the same operands, and may
-  // have further ones behind them.
-  std::vector<std::string> by = {name};
+  std::vector<RunBy> by = {name};  // the ops whose implementations will run it
   Moves operands = croutons, result = operands;
   Cond when = ALWAYS;
 };
 
 // Whether some implementation takes the operands and makes the result where the form says, for the types at
-// hand, and all of it fits. A move without this test makes ops that nothing implements, and the graph cannot
-// be prepared. For rules that pull_in and push_out cannot say; all inputs of an OpV count.
+// hand; and whether, besides, all of it fits. A move without this test makes ops that nothing implements, and
+// the graph cannot be prepared. For rules that pull_in and push_out cannot say; all inputs of an OpV count.
+Cond implemented(VtcmForm const&);
 Cond works(VtcmForm const&);
 
 // into(op(x)) becomes op(into(x)): the result is wanted in VTCM, so the op runs there.

@@ -8,6 +8,8 @@
 //   paddings  a pair {before, after} for each of the four axes
 //   hw, block, dilation  {height, width}
 #pragma once
+#include <cmath>
+
 #include "include/rule.h"
 
 namespace rules {
@@ -75,6 +77,9 @@ Cond has_codes(Ref);  // is quantized
 // x has unsigned codes, which stand for other numbers than those of its first input. Step sizes count as
 // equal within 0.5 percent for 8 bits, and a hundredth of that for 16.
 Cond requantize_needed(Ref x);
+// Whether storing numbers in the encoding of x clamps them to these limits already: no code lies beyond them
+// by more than rounding. A clamp before or behind such an output is for nothing.
+Cond clamped_by_encoding(Ref x, Real min, Real max = INFINITY);
 // x can take the place of y as it is: both have one type, and one encoding within those bounds.
 Cond can_stand_for(Ref x, Ref y);
 

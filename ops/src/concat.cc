@@ -164,16 +164,14 @@ void hoist_move_over_concat(int priority, Moves const& moves) {
   auto const from_vtcm = [move = pelk::make_opname(moves.out_of)](Context c, OpRef join) {
     OpDef const& op = c.opdef(join);
     auto const moved = [&](OpRef x) { return c.opdef(x).name == move && !c.opdef(x).inputs.empty(); };
-    QuickShape const shape = QuickShape::of(op.output);
-    double bytes = element_size(op.output.dtype);
-    for (uint32_t d = 0; d < shape.rank; ++d) bytes *= shape.dims[d];
-    return std::ranges::all_of(data_of(op), moved) && bytes <= c.config.vtcm_size / 2;
+    return std::ranges::all_of(data_of(op), moved);
   };
   Tree const join = OpV("Concat", "Axis", "First");
   Tree const in_vtcm = OP_ITER(Op("Concat", "Axis"), "I", 1, N_INPUTS("*"), INPUT(INPUT("*", START("I")), 0));
-  VtcmForm const joined_there = {
-      .op = join, .data = {"First"}, .operands = moves, .when = PRED(from_vtcm, "*")};
-  rule(priority, join, works(joined_there), Op(moves.out_of, in_vtcm));
+  Cond const half = fits_vtcm({{"*", moves}, {"*", moves}});
+  rule(priority, join,
+       PRED(from_vtcm, "*") && half && works({.op = join, .data = {"First"}, .operands = moves}),
+       Op(moves.out_of, in_vtcm));
 }
 
 // Conversions and moves happen to the inputs.
@@ -236,9 +234,6 @@ void bands() {
   auto const few_of_three = [&](Ref join) {
     return DIM(join, 3) <= 32 && adds_up(join, DIM("First", 3) + DIM("Second", 3) + DIM("Third", 3));
   };
-  auto const pieces = [](char const* name) {
-    return Op(name, "Axis", TYPICAL_SLICE("First", "I"), TYPICAL_SLICE("Second", "I"));
-  };
   Tree const first_join = LET("First", OpV("Concat", "Axis1"));
   Tree const second_join = LET("Second", OpV("Concat", "Axis2"));
   Tree const first_input = LET("First", Op("*Input", "insel", "orig", "eff"));
@@ -248,11 +243,10 @@ void bands() {
         few_of_two("*"));
 
   // Of a resized image; in columns too, where a band is still large.
-  rule(2008, Op("Concat", "Axis", LET("First", Op("ResizeBilinear_slice", "In", "H", "W")), "Second"),
-       of_two("*") && DIM("*", 1) > TILE_HEIGHT && exceeds_vtcm(1),
-       AUTOSPLIT(1, "I", TILE_HEIGHT, pieces("Concat.h")));
-  rule(2009, Op("Concat.h", "Axis", two), of_two("*") && DIM("*", 2) > 32 && exceeds_vtcm(3),
-       AUTOSPLIT(2, "I", 32, pieces("Concat")));
+  split(2008, Op("Concat", "Axis", LET("First", Op("ResizeBilinear_slice", "In", "H", "W")), "Second"), 1,
+        TILE_HEIGHT, {"First", "Second"}, of_two("*") && exceeds_vtcm(1), "Concat.h");
+  split(2009, Op("Concat.h", "Axis", two), 2, 32, {"First", "Second"}, of_two("*") && exceeds_vtcm(3),
+        "Concat");
   rule(2010, Op("Concat.h", "Axis", two), ALWAYS, Op("Concat", "Axis", two));
 
   split(2008, Op("Concat", "Axis", three), 1, TILE_HEIGHT, {"First", "Second", "Third"},

@@ -94,12 +94,10 @@ void input_ops() {
 
 namespace rules {
 
-// Whether the slice forms can make a tensor of x's type with these extents. It may take half of VTCM.
-static Cond readable_into_vtcm(Ref x, Size b, Size h, Size w, Size d) {
-  Cond const implemented = DTYPE(x) == QUInt16 || DTYPE(x) == QUint8 || DTYPE(x) == Float32 ||
-                           DTYPE(x) == Float16 || DTYPE(x) == QInt8 || DTYPE(x) == QInt16;
-  Resident const made = {.x = x, .as = flats, .size = {b, h, w, d}};
-  return implemented && fits_vtcm({made, made});
+// Whether a slice form makes the matched op's type, with these extents, in no more than half of VTCM.
+static Cond readable_into_vtcm(Tree slice, std::vector<Size> const& size) {
+  Resident const made = {.x = "*", .as = flats, .size = size};
+  return implemented({.op = slice, .data = {}, .operands = flats}) && fits_vtcm({made, made});
 }
 
 static Cond as_many_elements(Ref a, Ref b) {
@@ -126,15 +124,15 @@ void input_rules() {
   // where that matters, a "Requantize" has been put behind the window by now.
   Tree const window = Op("SlicePad_shape", whole_input(), "Before", "Start", "Out", "Value");
   auto const read = [&](Tree before, Tree start, Tree size) {
-    return Op(flats.out_of, Op("*InputSlicePad", before, start, size, "Value", source));
+    return Op("*InputSlicePad", before, start, size, "Value", source);
   };
   Cond const unsigned_codes = DTYPE("*") == DTYPE("Inp") && (DTYPE("*") == QUint8 || DTYPE("*") == QUInt16);
   Cond const same_codes = unsigned_codes || SAME_ENCODING("*", "Inp");
+  Tree const at_once = read("Before", "Start", "Out");
   rule(3000, window,
        same_codes && one_image_all_channels() &&
-           (reaches_the_right_edge() || DIM("Out", 2) < DIM("Inp", 2)) &&
-           readable_into_vtcm("Inp", DIM("*", 0), DIM("*", 1), DIM("*", 2), DIM("*", 3)),
-       read("Before", "Start", "Out"));
+           (reaches_the_right_edge() || DIM("Out", 2) < DIM("Inp", 2)) && readable_into_vtcm(at_once, {}),
+       Op(flats.out_of, at_once));
 
   // Where images or channels change too, that comes afterwards.
   auto const rows_and_columns = [](Tag x) { return gen_Shape(0, DIM(x, 1), DIM(x, 2), 0); };
@@ -143,15 +141,14 @@ void input_rules() {
   Tree const first_step = read(rows_and_columns("Before"), rows_and_columns("Start"), between);
   rule(3000, window,
        same_codes && !one_image_all_channels() &&
-           readable_into_vtcm("Inp", DIM("Inp", 0), DIM("*", 1), DIM("*", 2), DIM("Inp", 3)),
-       Op("SlicePad_shape", typed("Inp", shaped(between, first_step)), images_and_channels("Before"),
-          images_and_channels("Start"), gen_Shape(DIM("Out", 0), DIM("*", 1), DIM("*", 2), DIM("Out", 3)),
-          "Value"));
+           readable_into_vtcm(first_step, {DIM("Inp", 0), DIM("*", 1), DIM("*", 2), DIM("Inp", 3)}),
+       Op("SlicePad_shape", typed("Inp", shaped(between, Op(flats.out_of, first_step))),
+          images_and_channels("Before"), images_and_channels("Start"),
+          gen_Shape(DIM("Out", 0), DIM("*", 1), DIM("*", 2), DIM("Out", 3)), "Value"));
 
   // What is read whole goes into VTCM too. Ops that can work there will take the move away.
-  rule(3001, Op("*Input", source),
-       readable_into_vtcm("*", DIM("*", 0), DIM("*", 1), DIM("*", 2), DIM("*", 3)),
-       Op(flats.out_of, Op("*InputSlice", zeros, zeros, own_shape, source)));
+  Tree const whole = Op("*InputSlice", zeros, zeros, own_shape, source);
+  rule(3001, Op("*Input", source), readable_into_vtcm(whole, {}), Op(flats.out_of, whole));
 }
 
 }  // namespace rules

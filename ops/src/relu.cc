@@ -97,8 +97,7 @@ void relu_rules() {
 
   // Of bytes, a clamp that no code reaches is left out, and one that changes the encoding is a table.
   Cond const bytes = DTYPE("X") == QUint8 && DTYPE("*") == QUint8;
-  auto const number = [](float code) { return STEPSIZE("X") * (code - FLOAT(ZERO_OFFSET("X"))); };
-  Cond const all_inside = number(0) >= CONST_FLOAT("Min", 0) && number(255) <= CONST_FLOAT("Max", 0);
+  Cond const all_inside = clamped_by_encoding("X", CONST_FLOAT("Min", 0), CONST_FLOAT("Max", 0));
   rule(2000, clamp, bytes && SAME_ENCODING("X", "*") && all_inside, "X");
   rule(2001, clamp, bytes && !SAME_ENCODING("X", "*"), table_lookup("X", "Relu_TableGen", "Min", "Max"));
 
@@ -108,7 +107,7 @@ void relu_rules() {
   split(2004, clamp, 1, TILE_HEIGHT, {"X"});
   split(2004, relu, 1, TILE_HEIGHT, {"X"});
 
-  runs_in_vtcm({.op = clamp, .data = {"X"}});
+  runs_in_vtcm({.op = clamp, .data = {"X"}, .by = {"ReluMinMax", {"linearclip", 1}}});
 }
 
 }  // namespace rules

@@ -2,9 +2,23 @@
 // of nearly every family place these ops where an op with data in fast memory meets one without.
 #include "include/graph.h"
 #include "include/op_unit.h"
+#include "include/rule_families.h"
+#include "include/rule_shapes.h"
 
+// Whether the blocks of one have the same meaning in the other, down to the padding.
+static bool alike(LayoutTensor const& a, LayoutTensor const& b) {
+  Shape<4> const &s = a.shape(), &t = b.shape();
+  return a.def().layout.storage == LayoutDef::blocked && &a.def().layout == &b.def().layout &&
+         s.dims == t.dims && s.max_dims == t.max_dims && s.pad == t.pad &&
+         a.interface()->compare_equal(*b.interface());
+}
+
+// Between tensors that are alike, whole blocks move: their padding may hold what a later op reads.
 template <class Out, class In> int data_prepare(Out& out, In const& in, Graph const&) {
-  return assign_each(out, in);
+  if (!alike(out, in)) return assign_each(out, in);
+  for (uint32_t i = 0; i < in.blocktab_len(); ++i)
+    std::memcpy(out.blocktab_ptr()[i], in.blocktab_ptr()[i], in.blocktab_blocksize_bytes());
+  return 0;
 }
 
 // Weights and biases, as they lie in storage. The transfer goes on when the op is done.
@@ -84,3 +98,10 @@ void vtcm_move_ops() {
   activation_move_ops();
   constant_move_ops();
 }
+
+namespace rules {
+
+// Whatever changes places with a move takes it to hand on the codes.
+void vtcm_move_rules() { fixed_encoding({croutons.into, croutons.out_of, flats.into, flats.out_of}); }
+
+}  // namespace rules

@@ -76,6 +76,7 @@ namespace {
 // An implementation that a form may end in.
 struct Row {
   pelk::Signature const* signature;
+  std::span<Tree const> operands;  // of the form, that are also its own
   bool in_place;
 };
 
@@ -89,12 +90,12 @@ bool lies(pelk::TensorKind const& kind, Moves const& as) {
 }
 
 // Whether an implementation has every operand and the result where the form says, whatever their types.
-bool suits_form(VtcmForm const& form, pelk::Signature const& signature) {
+bool suits_form(VtcmForm const& form, Row const& row) {
+  pelk::Signature const& signature = *row.signature;
   if (signature.count(Role::out) != 1 || !lies(*signature.kind(0, false), form.result)) return false;
-  std::span<Tree const> const operands = form.op.operands();
-  for (uint32_t i = 0; i < operands.size(); ++i) {
+  for (uint32_t i = 0; i < row.operands.size(); ++i) {
     pelk::TensorKind const* const kind = signature.kind(i, true);
-    bool const moves = is_read_in_vtcm(form, operands[i].tag);
+    bool const moves = is_read_in_vtcm(form, row.operands[i].tag);
     if (!kind || (kind->def && !lies(*kind, moves ? form.operands : not_moved))) return false;
   }
   return true;
@@ -102,28 +103,28 @@ bool suits_form(VtcmForm const& form, pelk::Signature const& signature) {
 
 std::vector<Row> rows_for(VtcmForm const& form) {
   std::vector<Row> rows;
-  uint32_t const operands = form.op.operands().size();
-  for (std::string const& name : form.by)
+  std::span<Tree const> const operands = form.op.operands();
+  for (auto const& [name, same] : form.by)
     for (pelk::op_reg_parms const& r : pelk::registered_ops(pelk::make_opname(name))) {
-      if (!r.signature) continue;
-      bool const has_further = name != form.name && r.signature->count(Role::in) > operands;
-      if ((has_further || r.signature->takes({operands, 1})) && suits_form(form, *r.signature))
-        rows.push_back({r.signature, r.in_place});
+      if (!r.signature || (name == form.name && !r.signature->takes({uint32_t(operands.size()), 1})))
+        continue;
+      Row const row = {r.signature, operands.first(std::min(same, operands.size())), r.in_place};
+      if (suits_form(form, row)) rows.push_back(row);
     }
   return rows;
 }
 
 // Whether the types at hand are those of an implementation.
-bool takes_types(Context c, VtcmForm const& form, pelk::Signature const& signature) {
+bool takes_types(Context c, VtcmForm const& form, Row const& row) {
   static Tag const result = "*";
-  if (!signature.kind(0, false)->makes(c.outdef(c.lookup(result)), c.graph)) return false;
-  std::span<Tree const> const operands = form.op.operands();
-  for (uint32_t i = 0; i < operands.size(); ++i) {
-    pelk::TensorKind const& kind = *signature.kind(i, true);
-    if (!kind.def || operands[i].tag.empty()) continue;
-    OpDef const& x = c.opdef(c.lookup(operands[i].tag));
-    Tensor const* const constant = is_read_in_vtcm(form, operands[i].tag) ? nullptr : x.get_tensor();
-    if (constant ? !kind.is(constant) : !kind.makes(x.output, c.graph)) return false;
+  if (!row.signature->kind(0, false)->makes(c.outdef(c.lookup(result)), c.graph)) return false;
+  for (uint32_t i = 0; i < row.operands.size(); ++i) {
+    pelk::TensorKind const& kind = *row.signature->kind(i, true);
+    Tag const x = row.operands[i].tag;
+    if (!kind.def || x.empty()) continue;
+    OpDef const& op = c.opdef(c.lookup(x));
+    Tensor const* const constant = is_read_in_vtcm(form, x) ? nullptr : op.get_tensor();
+    if (constant ? !kind.is(constant) : !kind.makes(op.output, c.graph)) return false;
   }
   return true;
 }
@@ -152,17 +153,25 @@ bool fits(Context c, VtcmForm const& form, bool in_place) {
 
 }  // namespace
 
-Cond works(VtcmForm const& form) {
+// Whether there is an implementation for the types at hand that satisfies a test.
+template <class F> static Cond any_row(VtcmForm const& form, F test) {
   return [=, rows = rows_for(form)](Context c) {
     if (rows.empty() && c.thorough) {
       std::string ops;
-      for (std::string const& name : form.by) ops += " " + name;
+      for (RunBy const& by : form.by) ops += " " + by.op;
       throw std::logic_error("has no implementation in VTCM:" + ops);
     }
     return form.when(c) && std::ranges::any_of(rows, [&](Row const& row) {
-             return takes_types(c, form, *row.signature) && fits(c, form, row.in_place);
+             return takes_types(c, form, row) && test(c, row);
            });
   };
+}
+
+Cond implemented(VtcmForm const& form) {
+  return any_row(form, [](Context, Row const&) { return true; });
+}
+Cond works(VtcmForm const& form) {
+  return any_row(form, [=](Context c, Row const& row) { return fits(c, form, row.in_place); });
 }
 
 // What the form makes: all its data are brought to where it wants them.

@@ -208,6 +208,17 @@ Cond requantize_needed(Ref x) {
   };
 }
 
+Cond clamped_by_encoding(Ref x, Real min, Real max) {
+  return [=](Context c) {
+    OutputDef const& d = c.outdef(x(c));
+    if (!is_quantized(d.dtype) || !(d.stepsize > 0)) return false;
+    bool const has_sign = d.dtype == QInt8 || d.dtype == QInt16 || d.dtype == QInt32;
+    double const codes = std::exp2(8 * element_size(d.dtype)), lowest = has_sign ? -codes / 2 : 0;
+    auto const code = [&](double limit) { return limit / d.stepsize + d.zero_offset; };
+    return code(min(c)) <= lowest + 0.5 && code(max(c)) >= lowest + codes - 1.5;
+  };
+}
+
 Cond can_stand_for(Ref x, Ref y) {
   return [=](Context c) {
     OutputDef const &a = c.outdef(x(c)), &b = c.outdef(y(c));

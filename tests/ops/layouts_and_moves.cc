@@ -3,6 +3,7 @@
 
 #include "include/op_units.h"
 #include "include/rule_families.h"
+#include "tests/support/client.h"
 #include "tests/support/network.h"
 #include "tests/support/ops.h"
 #include "tests/support/rewriting.h"
@@ -116,6 +117,51 @@ TEST(LayoutsAndMoves, ACopyIntoAnotherEncodingConverts) {
   }
 }
 
+template <class From, class To> void expect_whole_blocks(char const* move) {
+  test::Ops t;
+  auto& in = t.make<From>({1, 7, 7, 32}, {0.5f, 10});
+  size_t const bytes = in.blocktab_blocksize_bytes();
+  std::vector<uint8_t> const everything(bytes, 0x5a);
+  std::memcpy(*in.blocktab_ptr(), everything.data(), bytes);
+  OpPtr const op = t.make_op(move, {&in}, {t.like(in)});
+  ASSERT_TRUE(op && pelk::is_exactly<To>(&t.result(*op)));
+  ASSERT_EQ(t.run(*op), 0);
+  EXPECT_EQ(std::memcmp(t.result(*op).raw_data(), everything.data(), bytes), 0) << move;
+}
+
+// The padding of a block may hold what a later op reads.
+TEST(LayoutsAndMoves, WholeBlocksMove) {
+  expect_whole_blocks<QUint8Crouton_TCM, QUint8Crouton>(out_of);
+  expect_whole_blocks<QUint8Crouton, QUint8Crouton_TCM>(into);
+  expect_whole_blocks<QUint16Crouton_TCM, QUint16Crouton>(out_of);
+}
+
+// Where an op would not fit there, its data stay in main memory: each of these takes nearly all of VTCM, or a
+// little more.
+TEST(LayoutsAndMoves, OpsThatHardlyFitIntoVtcmCanBePrepared) {
+  struct {
+    coords size;
+    DType input;
+    std::vector<std::pair<char const*, DType>> ops;
+    bool wide = false;
+  } const cases[] = {
+      {{1, 832, 832, 3}, DType::QUint8, {{"HardSwish", DType::QUint8}, {"Dequantize", DType::Float32}}},
+      {{1, 1, 1, 838800}, DType::QUint8, {{"Dequantize", DType::Float32}}},
+      {{1, 16, 34950, 3}, DType::Float32, {{"Quantize", DType::QUint8}, {"HardSwish", DType::QUint8}}},
+      {{1, 4000, 8, 32}, DType::QUint8, {{to_croutons, DType::QUint8}}, true},
+      {{1, 352, 352, 3}, DType::QUint8, {{into, DType::QUint8}, {out_of, DType::QUint8}}},
+  };
+  for (auto const& [size, input, ops, wide] : cases) {
+    test::Client n;
+    n.graph().options.disable_tall_croutons = wide;
+    n.graph().options.disable_wide_croutons = !wide;
+    uint32_t x = n.input(size, input, {0.05f, 100});
+    for (auto const& [name, type] : ops) x = n.node(name, {x}, size, type, {0.05f, 100});
+    n.output({x});
+    EXPECT_EQ(n.prepare(), 0) << ops[0].first << testing::PrintToString(size);
+  }
+}
+
 // A stored graph may pair any two tensors.
 TEST(LayoutsAndMoves, AnOutputThatIsTooSmallIsRefused) {
   for (char const* const name : {to_croutons, into, "flat_to_vtcm", "ConvLayer.opt.weights_to_vtcm"}) {
@@ -196,12 +242,14 @@ TEST(FormatRules, ConvertInVtcmAndOnlyOnce) {
 }
 
 TEST(FormatRules, AJoinOfAnotherEncodingDoesNotRelabelWhatStaysInPlace) {
-  test::Rewriting rewritten({concat_rules, format_rules});
+  test::Rewriting rewritten({concat_rules, format_rules, vtcm_move_rules});
   rewritten.leaf("fine", image({1, 4, 8, 32}, QUint8, 0.5f));
   rewritten.leaf("y", image({1, 4, 8, 32}));
-  Tree const join =
-      Op("Concat", gen_ConstScalar_i32(1), like("fine", Op(to_flat, "fine")), like("y", Op("Sum", "y")));
-  EXPECT_EQ(rewritten(join, image({1, 8, 8, 32})), "Concat(1, Requantize(ForceFormat_Flat(fine)), Sum(y))");
+  for (std::string const op : {to_flat, out_of}) {
+    Tree const join =
+        Op("Concat", gen_ConstScalar_i32(1), like("fine", Op(op, "fine")), like("y", Op("Sum", "y")));
+    EXPECT_EQ(rewritten(join, image({1, 8, 8, 32})), "Concat(1, Requantize(" + op + "(fine)), Sum(y))");
+  }
 }
 
 TEST(FormatRules, FlattenLargeTensorsInPieces) {

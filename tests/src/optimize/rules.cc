@@ -348,6 +348,41 @@ TEST(Rules, ProducersMakeTheEncoding) {
   EXPECT_EQ(rewritten(of("Sum"), {4, QUint8, image.max_sizes, 100, 1}), "Reshape(Requantize(Sum(x)))");
 }
 
+void folded_clamps() {
+  rule(1, Op("Clamp", "X", "Min", "Max"),
+       clamped_by_encoding("*", CONST_FLOAT("Min", 0), CONST_FLOAT("Max", 0)), "X");
+}
+
+TEST(Rules, AnEncodingMayClampByItself) {
+  test::Rewriting rewritten(folded_clamps);
+  rewritten.leaf("x", image);
+  struct {
+    DType type;
+    int32_t zero_offset;
+    float step, min, max;
+    bool clamps;
+  } const cases[] = {
+      {QUint8, 0, 0.1f, 0, INFINITY, true},
+      {QUint8, 20, 0.1f, 0, INFINITY, false},
+      {QUint8, 0, 6.0f / 255, 0, 6, true},
+      {QUint8, 0, 6.000013f / 255, 0, 6, true},
+      {QUint8, 0, 0.1f, 0, 6, false},
+      {QUint8, 128, 0.01f, -1.5f, 1.5f, true},
+      {QUInt16, 0, 6.0f / 65535, 0, 6, true},
+      {QUInt16, 0, 6.1f / 65535, 0, 6, false},
+      {QInt8, -128, 6.0f / 255, 0, 6, true},
+      {QInt8, 0, 6.0f / 255, 0, 6, false},
+      {Float32, 0, 1, -INFINITY, INFINITY, false},
+      {QUint8, 0, 0, 0, INFINITY, false},
+      {QUint8, 0, 0.1f, 0, NAN, false},
+  };
+  for (auto const& c : cases) {
+    Tree const clamp = Op("Clamp", "x", gen_ConstScalar_f32(c.min), gen_ConstScalar_f32(c.max));
+    std::string const result = rewritten(clamp, {4, c.type, image.max_sizes, c.zero_offset, c.step});
+    EXPECT_EQ(result == "x", c.clamps) << result << " of step " << c.step;
+  }
+}
+
 TEST(Rules, ElementsOfConstants) {
   Graph g(1);
   OutputDef const codes = {4, QUint8, {1, 1, 2, 2}, 10, 0.5f};
