@@ -239,8 +239,7 @@ TEST(ActivationRules, ChooseAFormByTheEncodings) {
       {Op("TKA_Relu6", "x"), positive, "TableLookup(x, Relu_TableGen(0.5, 10, 0, 6))"},
       {Op("TKA_Relu", "positive"), positive, "positive"},
       {Op("TKA_ReluMinMax", "x", number(-5), number(122.5f)), bytes, "x"},
-      {Op("ReluX", "positive", number(254.5f)), positive,
-       "ReluMinMax(positive, 0, 254.5)"},  // 255 becomes 254
+      {Op("ReluX", "positive", number(254)), positive, "ReluMinMax(positive, 0, 254)"},  // 255 becomes 254
       {Op("ReluX", "positive", "slope"), positive, "ReluMinMax(positive, 0, nan)"},
   };
   for (auto const& c : cases) EXPECT_EQ(rewritten(c.op, c.output), c.result);
