@@ -13,6 +13,8 @@ struct OpUnit {
 void slice_and_pad_ops();
 // ---- Joins, rearrangement and detection
 void concat_ops();
+void concat_inplace_ops();
+void transpose_ops();
 // ---- Convolutions
 // ---- Matrix products
 // ---- Elementwise ops
@@ -39,6 +41,7 @@ void core_rules();
 void slice_and_pad_rules();
 // ---- Joins, rearrangement and detection
 void concat_rules();
+void concat_lowering_rules();
 // ---- Convolutions
 // ---- Matrix products
 // ---- Elementwise ops
@@ -66,6 +69,8 @@ inline constexpr OpUnit op_units[] = {
     {slice_and_pad_ops, rules::slice_and_pad_rules},
     // ---- Joins, rearrangement and detection
     {concat_ops, rules::concat_rules},
+    {concat_inplace_ops, rules::concat_lowering_rules},
+    {transpose_ops, nullptr},
     // ---- Convolutions
     // ---- Matrix products
     // ---- Elementwise ops

@@ -9,7 +9,8 @@
 template <class T>
 int concat_va_impl(T& out, Tensor const& axis, T const& first, Vector<T const*> const& rest) {
   float const wanted = value(axis);
-  int const along = wanted == 0 || wanted == 1 || wanted == 2 ? int(wanted) : 3;
+  int const along = wanted == std::trunc(wanted) ? kernels::to_int(wanted) : 3;
+  if (along < 0 || along > 3) return 2;
   coords const room = view_of(out).size;
   auto const input = [&](size_t i) -> T const& { return i == 0 ? first : rest[i - 1]; };
   uint64_t length = 0;

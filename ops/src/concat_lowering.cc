@@ -1,0 +1,129 @@
+// Joins as clients name them, "TKA_Concat" and "TKA_Pack", become joins whose inputs suit each other: in one
+// encoding, and in whole blocks.
+#include "include/log.h"
+#include "include/rule_families.h"
+#include "include/rule_shapes.h"
+
+namespace rules {
+
+namespace {
+
+// The same op under another name. Names in ".tmp" keep an op apart until the next priority.
+auto renamed(char const* name) {
+  return [=](Replacement& r, OpDef const& op) { return r.gen_node(name, op.inputs, op); };
+}
+// A new op over the axis and a tree for each further input of the matched one.
+Tree of_each(char const* name, Tree const& each) {
+  return OP_ITER(Op(name, "Axis"), "I", 1, N_INPUTS("*"), each);
+}
+Ref each_input() { return INPUT("*", START("I")); }
+
+// ---- The operands of clients
+
+// Clients give the axis last.
+auto axis_first(char const* name) {
+  return [=](Replacement& r, OpDef const& op) {
+    std::vector<OpRef> inputs = op.inputs;
+    std::ranges::rotate(inputs, inputs.end() - 1);
+    return r.gen_node(name, std::move(inputs), op);
+  };
+}
+
+// The producers make the encoding of the join, so that codes can be copied.
+OpRef with_one_encoding(Replacement& r, OpDef const& op) {
+  std::vector<OpRef> inputs = op.inputs;
+  for (OpRef& x : std::span(inputs).subspan(1)) {
+    OpDef const& producer = r.opdef(x);
+    OutputDef wanted = producer.output;
+    wanted.zero_offset = op.output.zero_offset;
+    wanted.stepsize = op.output.stepsize;
+    if (!is_quantized(wanted.dtype) || same_encoding(producer.output, wanted)) continue;
+    // Codes from 0 on belong to numbers that are never negative: such a producer keeps them.
+    bool const one_sided = producer.output.zero_offset == 0 && wanted.zero_offset != 0;
+    x = !one_sided && op_not_in_special_output_list(producer)
+            ? requantized(r, x, wanted)
+            : r.gen_node("Requantize", {x}, producer.make_output_exemplar(nullptr, &wanted));
+  }
+  return r.gen_node("Concat", std::move(inputs), op);
+}
+
+// ---- Packs
+
+// A tensor with batch 1 in the place of which another axis of extent 1 is inserted.
+QuickShape packed(Replacement& r, OpDef const&, OpRef x, OpRef axis) {
+  QuickShape shape = QuickShape::of(r.outdef(x));
+  int const wanted = r.getconst_int(axis, 0);
+  if (wanted < -4 || wanted > 3) {
+    log_line(
+        "tarsine/include/nn_axis:13:Axis value %d is out of range. Must be in the range -%d < axis < %d\n\n",
+        wanted, 4, 4);
+    return shape;
+  }
+  auto const dims = shape.dims.begin();
+  std::rotate(dims, dims + 1, dims + 1 + (wanted < 0 ? wanted + 4 : wanted));
+  dims[wanted < 0 ? wanted + 4 : wanted] = 1;
+  return shape;
+}
+
+void packs() {
+  rule(500, OpV("TKA_Pack"), N_INPUTS("*") > 0, axis_first("Pack.tmp"));
+  // A client counts the new axis, a join does without the batch.
+  Int const axis = CONST_INT("Axis", 0);
+  auto const joined = [=](Context c) -> int32_t {
+    int32_t const wanted = axis(c);
+    return wanted < 0 ? wanted + 4 : std::max(wanted - 1, 0);
+  };
+  rule(1000, OpV("Pack.tmp", "Axis", "First"), ALWAYS,
+       OP_ITER(Op("Pack", gen_ConstMat_i32(1, {joined})), "I", 1, N_INPUTS("*"), each_input()));
+  Tree const reshaped = typed(each_input(), Op("Reshape", each_input()));
+  rule(2001, OpV("Pack", "Axis", "First"), ALWAYS,
+       of_each("Concat", shaped(CALL(packed, each_input(), "Axis"), reshaped)));
+}
+
+// ---- Joins
+
+// Whether a join of rows, each input as large as the first, is too much at once.
+bool exceeds_vtcm(Context c, OpRef join) {
+  OpDef const& op = c.opdef(join);
+  auto const bytes = [](OutputDef const& d) { return tiled_bytes(d, {1, 8, 8, 32}); };
+  return bytes(c.outdef(op.inputs[1])) * double(op.inputs.size() - 1) + bytes(op.output) > c.config.vtcm_size;
+}
+
+void joins() {
+  rule(500, OpV("TKA_Concat"), N_INPUTS("*") > 0, axis_first("Concat.tmp"));
+  rule(501, OpV("Concat.tmp"), N_INPUTS("*") > 0, with_one_encoding);
+
+  // A window of a graph input's channels beside others is taken of each.
+  auto const window = [](Tag x) {
+    Tree const size = gen_Shape(DIM("*", 0), DIM("*", 1), DIM("*", 2), DIM(x, 3));
+    return typed(x, shaped(size, Op("SlicePad_shape", x, "Before", "Start", size, "Value")));
+  };
+  Tree const input = LET("Input", Op("*Input", "sel", "orig", "eff"));
+  auto const is_input = [](Context c, OpRef x) { return c.opdef(x).name == pelk::make_opname("*Input"); };
+  rule(2018, Op("SlicePad_shape", Op("Concat", "Axis", "First", input), "Before", "Start", "Size", "Value"),
+       !PRED(is_input, "First") && CONST_INT("Axis", 0) == 3 && DIM("Before", 3) == DIM("Start", 3) &&
+           DIM("*", 3) == DIM("First", 3) + DIM("Input", 3),
+       Op("Concat", "Axis", window("First"), window("Input")));
+
+  Tree const join = OpV("Concat", "Axis", "First");
+  Cond const codes = DTYPE("First") == QUint8 || DTYPE("First") == QUInt16;
+  Tree const converted = shaped(each_input(), Op("Requantize", each_input()));
+  rule(4101, join, codes,
+       of_each("Concat.tmp", SELECT(SAME_ENCODING("*", each_input()), each_input(), converted)));
+  rule(4102, OpV("Concat.tmp", "Axis", "First"), ALWAYS, renamed("Concat"));
+
+  // Thin bands are joined one by one, so that not all of them wait for the last.
+  Tree const others = OP_ITER(Op("Concat", "Axis"), "I", 2, N_INPUTS("*"), each_input());
+  rule(5002, join,
+       CONST_INT("Axis", 0) == 1 && DIM("First", 1) <= 2 && N_INPUTS("*") > 3 && PRED(exceeds_vtcm, "*"),
+       Op("Concat", "Axis", "First", ResizeDim(1, DIM("*", 1) - DIM("First", 1), others)));
+}
+
+}  // namespace
+
+void concat_lowering_rules() {
+  joins();
+  packs();
+}
+
+}  // namespace rules
