@@ -5,30 +5,6 @@
 namespace kernels {
 namespace {
 
-// The pixels at one place of every cell, as far as the image goes.
-view every(view const& v, cell const& of, uint32_t row, uint32_t column) {
-  auto const count = [](uint32_t extent, uint32_t first, uint32_t step) {
-    return first < extent ? (extent - first - 1) / step + 1 : 0;
-  };
-  coords const size = {v.size[0], count(v.size[1], row, of.rows), count(v.size[2], column, of.columns),
-                       v.size[3]};
-  return part(v, {0, row, column, 0}, size, {1, of.rows, of.columns, 1});
-}
-
-// f(pixels, i-th part) for the i-th place of every cell. The parts of `many` follow each other along an axis.
-template <class F> void each_place(view const& image, view const& many, int axis, cell const& of, F f) {
-  for (uint32_t i = 0; i < std::min(of.rows, image.size[1]); ++i)
-    for (uint32_t j = 0; j < std::min(of.columns, image.size[2]); ++j) {
-      view pixels = every(image, of, i, j);
-      uint64_t const start = (uint64_t(i) * of.columns + j) * image.size[axis];
-      if (start >= many.size[axis]) return;
-      view piece = range(many, axis, uint32_t(start), many.size[axis] - uint32_t(start));
-      for (int k = 0; k < 4; ++k) pixels.size[k] = std::min(pixels.size[k], piece.size[k]);
-      piece.size = pixels.size;
-      f(pixels, piece);
-    }
-}
-
 // Every n-th slice of 32 channels, from one on, as far as they hold `depth` channels.
 view slices(view v, uint32_t from, uint32_t n, uint32_t depth) {
   uint32_t const all = (v.size[3] + 31) / 32, taken = (all + n - 1 - from) / n;
