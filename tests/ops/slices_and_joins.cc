@@ -183,8 +183,9 @@ TEST(SlicesAndJoins, JoinsHappenInVtcmWhereTheyFit) {
   EXPECT_EQ(rewritten(join(moved("flat_from_vtcm", "x"), "y"), image(16, 8)),
             "Concat(1, flat_from_vtcm(x), y)");
   EXPECT_EQ(rewritten(pulled, image(16, 8, 32, QInt8)), into + "(Concat(1, x, y))");  // no such join there
-  rewritten.vtcm_size = 2 * 16 * 8 * 32 - 2;
+  rewritten.vtcm_size = 16 * 8 * 32 - 1;  // croutons are joined in place
   EXPECT_EQ(rewritten(pulled, image(16, 8)), into + "(Concat(1, x, y))");
+  rewritten.vtcm_size = 2 * 16 * 8 * 32 - 2;
   EXPECT_EQ(rewritten(flat, image(16, 8)), "Concat(1, flat_from_vtcm(x), flat_from_vtcm(y))");
 
   // A window that does not fit is taken of each band.
