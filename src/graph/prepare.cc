@@ -9,6 +9,7 @@
 #include "include/log.h"
 #include "include/nndebug.h"
 #include "src/dump/dump.h"
+#include "src/seq/initial_sequencer.h"
 #include "src/seq/sequence_totals.h"
 
 namespace {
@@ -56,9 +57,11 @@ class Preparation {
   // The second half.
   GraphStatus compare_sequencers();
   GraphStatus do_prepare2_retry_loop();
-  GraphStatus do_prepare2(size_t attempt);
+  GraphStatus do_prepare2();
   GraphStatus prepare_ops();
   GraphStatus schedule();
+  GraphStatus schedule_by_cuts();
+  GraphStatus insert_spills();
   GraphStatus insert_transfers();
   GraphStatus plan_vtcm();
   GraphStatus finish();
@@ -73,8 +76,11 @@ class Preparation {
   pelk::PythonDump const dump_;
   std::lock_guard<nn_mutex> const turn_{pelk::execution_mutex()};
   VtcmCacheInstance vtcm_;
-  bool retry_possible_ = false;  // after this attempt
-  bool on_trial_ = false;        // the second half then ends with the order of the ops
+  size_t op_def_count_ = 0;                      // before anything was removed
+  size_t attempt_ = 0;                           // how often parameters have been lowered, or could have been
+  bool retry_possible_ = false;                  // after this attempt
+  bool on_trial_ = false;                        // the second half then ends with the order of the ops
+  std::unique_ptr<InitialSequencer> sequencer_;  // of this attempt
 };
 
 GraphStatus Preparation::run() {
@@ -86,8 +92,10 @@ GraphStatus Preparation::run() {
     graph_.set_state(Graph::broken);
     return 99;
   }
-  if (options_.combined_df_stcut_flow && options_.seq_select_confidence_threshold)
-    if (GraphStatus const status = compare_sequencers(); failed(status)) return status;
+  if (options_.combined_df_stcut_flow && options_.seq_select_confidence_threshold) {
+    GraphStatus const status = compare_sequencers();
+    if (failed(status) || graph_.state() == Graph::prepared) return status;
+  }
   return do_prepare2_retry_loop();
 }
 
@@ -109,6 +117,7 @@ GraphStatus Preparation::do_prepare1() {
     return 24;
   }
   graph_.set_state(Graph::preparing);
+  op_def_count_ = graph_.opdefs.size();
 
   GraphStatus const removed = graph_.remove_dead_code(true);
   show_definitions(options_.graphviz_before, "_unoptimized.txt");
@@ -193,7 +202,8 @@ void Preparation::show_definitions(std::string const& drawing, char const* listi
 
 // ---- The second half
 
-// Tries both, and leaves the options as they were, but for the name of the one whose order runs faster.
+// Tries both, and leaves the options as they were, but for the name of the one whose order runs faster. Ends
+// with a prepared graph where the first one is sure of itself.
 GraphStatus Preparation::compare_sequencers() {
   GraphOptions const before = options_;
   char const* best = nullptr;
@@ -201,7 +211,8 @@ GraphStatus Preparation::compare_sequencers() {
   on_trial_ = true;
   for (char const* const name : {"df", "stcut"}) {
     options_.initial_sequencer = name;
-    if (GraphStatus const status = do_prepare2_retry_loop(); failed(status)) return status;
+    GraphStatus const status = do_prepare2_retry_loop();
+    if (failed(status) || graph_.state() == Graph::prepared) return status;
     uint32_t const span = estimate_sequence_totals(graph_.run_list).span;
     if (!best || span < shortest) {
       best = name;
@@ -216,10 +227,10 @@ GraphStatus Preparation::compare_sequencers() {
   return 0;
 }
 
-// Ends with the list of reductions at the latest.
+// Ends with the list of reductions at the latest, which begins only after an order that nothing had to leave.
 GraphStatus Preparation::do_prepare2_retry_loop() {
   try {
-    for (size_t attempt = 0;; ++attempt) {
+    for (attempt_ = 0;; ++attempt_) {
       graph_.run_list.clear();
       graph_.op_map.clear();
       if (graph_.state() == Graph::retry) {
@@ -227,7 +238,7 @@ GraphStatus Preparation::do_prepare2_retry_loop() {
         graph_.set_state(failed(status) ? Graph::broken : Graph::preparing);
         if (failed(status)) return status;
       }
-      GraphStatus const status = do_prepare2(attempt);
+      GraphStatus const status = do_prepare2();
       if (graph_.state() != Graph::retry) return status;
     }
   } catch (std::exception const& e) {
@@ -237,7 +248,7 @@ GraphStatus Preparation::do_prepare2_retry_loop() {
   }
 }
 
-GraphStatus Preparation::do_prepare2(size_t attempt) {
+GraphStatus Preparation::do_prepare2() {
   if (GraphStatus const status = prepare_ops(); failed(status)) return status;
   if (options_.python_detail) dump_.python_pprint_detail();
   graph_.allocator->set_tcm_pool(graph_.vtcm.address, graph_.vtcm.size);
@@ -246,11 +257,6 @@ GraphStatus Preparation::do_prepare2(size_t attempt) {
     log_line("tarsine/src/graph:597:Cannot schedule this graph as tcm required exceed available limit");
     return status;
   }
-
-  Reduction(options_.df_max_tcm_ratio, options_.df_tcm_reduction_list).apply_for(attempt);
-  Reduction threshold(options_.sched_threshold_ratio, options_.sched_threshold_reduction_list);
-  threshold.apply_for(attempt);
-  retry_possible_ = threshold.possible_after(attempt);
 
   if (GraphStatus const status = schedule(); failed(status)) return status;
   if (GraphStatus const status = insert_transfers(); failed(status)) return status;
@@ -280,20 +286,43 @@ GraphStatus Preparation::prepare_ops() {
   return 0;
 }
 
-// The cut scheduler orders the ops whatever options.initial_sequencer names: there is no other one.
 GraphStatus Preparation::schedule() {
-  std::vector<uint64_t> order;
-  uint64_t ids_for_the_scheduler = uint64_t(3) << 32;
-  GraphStatus const status = graph_.schedule_for_alloc(graph_.op_map, order, ids_for_the_scheduler);
-  if (failed(status)) return retry_if_possible(status);
-  for (uint64_t const id : order) graph_.run_list.push_back(graph_.op_map.at(id).get());
+  Reduction tcm(options_.df_max_tcm_ratio, options_.df_tcm_reduction_list);
+  Reduction threshold(options_.sched_threshold_ratio, options_.sched_threshold_reduction_list);
+  tcm.apply_for(attempt_);
+  threshold.apply_for(attempt_);
+
+  retry_possible_ = false;
+  sequencer_ = make_initial_sequencer(options_.initial_sequencer, graph_, op_def_count_, on_trial_);
+  if (sequencer_) {
+    sequencer_->options.apply_graph_options(options_, graph_.vtcm.size);
+    if (GraphStatus const status = sequencer_->run(); failed(status)) return status;
+  }
+  if (!sequencer_ || !sequencer_->has_order) {
+    retry_possible_ = threshold.possible_after(attempt_);
+    if (GraphStatus const status = schedule_by_cuts(); failed(status)) return retry_if_possible(status);
+  } else if (sequencer_->small_vector_order && options_.df_sv_max_tcm_ratio != 0) {
+    retry_possible_ = true;
+    options_.df_sv_max_tcm_ratio = 0;
+    attempt_ = -1;  // the next one is the first that can't do without moving data
+  } else {
+    retry_possible_ = tcm.possible_after(attempt_);
+  }
   phase("prepare_schedule");
   dump_.python_pprint_runlist();
   return 0;
 }
 
-// Spills and fills, and the ops that start work elsewhere and wait for it.
-GraphStatus Preparation::insert_transfers() {
+GraphStatus Preparation::schedule_by_cuts() {
+  std::vector<uint64_t> order;
+  uint64_t ids_for_the_scheduler = uint64_t(3) << 32;
+  GraphStatus const status = graph_.schedule_for_alloc(graph_.op_map, order, ids_for_the_scheduler);
+  if (failed(status)) return status;
+  for (uint64_t const id : order) graph_.run_list.push_back(graph_.op_map.at(id).get());
+  return 0;
+}
+
+GraphStatus Preparation::insert_spills() {
   GraphStatus const status = graph_.insert_spill_fill();
   if (shown(status) == out_of_vtcm) {
     log_line(
@@ -306,8 +335,17 @@ GraphStatus Preparation::insert_transfers() {
     return 19;
   }
   phase("prepare_insert_spill_fill");
+  return 0;
+}
+
+// Spills and fills, and the ops that start work elsewhere and wait for it.
+GraphStatus Preparation::insert_transfers() {
+  bool const spills_are_there = sequencer_ && sequencer_->has_order && sequencer_->inserts_spills();
+  if (!spills_are_there)
+    if (GraphStatus const status = insert_spills(); failed(status)) return status;
   graph_.make_dma_sync_pairs();
   graph_.make_validate_pairs();
+  if (sequencer_) apply_sequencer_op_map(sequencer_->op_pairs, graph_.run_list);
   phase("prepare_insert_dma");
   if (options_.python_detail)
     dump_.python_pprint_detail();

@@ -1,7 +1,8 @@
 // The sequencer: orders the ops of a graph so that what they need at a time fits into the fast memory, and
 // moves what doesn't. Mostly it finds an order in which nothing has to move.
 #pragma once
-#include "src/seq/options.h"
+#include "src/seq/batches.h"
+#include "src/seq/op_graph.h"
 
 class InitialSequencer {
  public:
@@ -12,9 +13,8 @@ class InitialSequencer {
 
   SequencerOptions options;
 
-  // Appends all ops but constants to the run list. 13 for an op that doesn't fit by itself. Throws what its
-  // stages throw.
-  GraphStatus run(std::vector<Op*>& run_list);
+  // Appends all ops but constants to the run list. 13 for an op that doesn't fit by itself.
+  GraphStatus run();
 
   // Of the last run.
   bool has_order = false;                     // else another scheduler has to do it
@@ -23,6 +23,9 @@ class InitialSequencer {
   bool inserts_spills() const { return options.spill_mode != SequencerOptions::spill_stcut; }
 
  private:
+  bool find_plain_order(DPOpGraph const&, BatchedOrder&) const;
+  BatchedOrder find_order(DPOpGraph&) const;
+
   Graph& graph_;
   size_t const op_def_count_;
   bool& on_trial_;

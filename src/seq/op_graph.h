@@ -23,8 +23,6 @@ class DPOpGraph : public DPGraph<DPOpNode> {
 
   std::vector<std::unique_ptr<BlockCluster>> clusters;
   std::vector<Op*> removed_inplace_ops;
-  // Ops without a node that run before the op of a node, each only once: before the first that names it.
-  std::map<DPOpNode*, std::vector<Op*>, by_index> inplace_instances;
 
   Graph& graph;
 

@@ -1,5 +1,7 @@
 // New places for blocks, while a graph is prepared.
 #pragma once
+#include <map>
+
 #include "include/spillfill_types.h"
 
 namespace pelk {
@@ -27,6 +29,11 @@ class BlockMove {
   BlockSet const& moving_;
   TensorBlockReplacer new_blocks_;
 };
+
+// Blocks that leave the fast memory, by the step of the run list before which they go. They come back for
+// their next use. Those that can't go stay.
+using SpillPlan = std::map<uint32_t, BlockSet>;
+GraphStatus insert_planned_spills(Graph&, SpillPlan const&);
 
 // Whether one of the blocks is in the tensor's table.
 bool holds_any(Tensor const&, BlockSet const&);

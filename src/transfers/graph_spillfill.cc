@@ -22,6 +22,7 @@ class SpillFillPass {
  public:
   explicit SpillFillPass(Graph&);
   GraphStatus run();
+  GraphStatus run(pelk::SpillPlan const&);
 
  private:
   struct Block {
@@ -53,6 +54,7 @@ class SpillFillPass {
   std::vector<LiveTensor*> holders(pelk::BlockSet const&) const;
   std::vector<Op*> ops_at(std::vector<uint32_t> steps) const;
   GraphStatus relieve(uint32_t step, double budget);
+  template <class F> GraphStatus spill_until(F enough, std::span<Idle const>, uint32_t step);
   GraphStatus spill(std::span<Idle const> group, uint32_t step, size_t& position);
   void count_as_away(std::span<Idle const> group, uint32_t step, TensorBlockReplacer const&);
 
@@ -123,6 +125,18 @@ GraphStatus SpillFillPass::run() {
   return 0;
 }
 
+GraphStatus SpillFillPass::run(pelk::SpillPlan const& plan) {
+  for (auto const& [step, leaving] : plan) {
+    go_to(step);
+    std::vector<Idle> idle = idle_blocks(step);
+    std::erase_if(idle, [&](Idle const& i) {  // blocks have had other numbers since the plan was made
+      return !leaving.count(graph_.allocator->id_of(graph_.allocator->blocks()[i.block - blocks_.data()]));
+    });
+    if (GraphStatus const status = spill_until([] { return false; }, idle, step)) return status;
+  }
+  return 0;
+}
+
 // Spills idle blocks until the step keeps to the budget, or none are left. Only the whole size is a must.
 GraphStatus SpillFillPass::relieve(uint32_t step, double budget) {
   std::vector<Idle> const idle = idle_blocks(step);
@@ -138,11 +152,15 @@ GraphStatus SpillFillPass::relieve(uint32_t step, double budget) {
     log_line("tarsine/src/graph_spillfill:1045:ID=%llx type: %s\n", op.id() + 0ull, op.true_name());
     return fa::tcm_too_small;
   }
-  if (idle.empty()) return 0;
+  return spill_until([&] { return double(in_use_[step]) <= budget; }, idle, step);
+}
 
-  // Those that come back together go together. The spills come before the fills for this step.
+// Those that come back together go together. The spills come before the fills for this step.
+template <class F>
+GraphStatus SpillFillPass::spill_until(F enough, std::span<Idle const> idle, uint32_t step) {
+  if (idle.empty()) return 0;
   size_t position = position_[step - 1] + 1;
-  for (auto from = idle.begin(); from != idle.end() && double(in_use_[step]) > budget;) {
+  for (auto from = idle.begin(); from != idle.end() && !enough();) {
     auto const to =
         std::find_if(from, idle.end(), [&](Idle const& i) { return i.next_use != from->next_use; });
     if (GraphStatus const status = spill({from, to}, step, position)) return status;
@@ -287,6 +305,9 @@ uint64_t tcm_need(fa::FancyAllocator& allocator, Op const& op) {
 }  // namespace
 
 GraphStatus Graph::insert_spill_fill() { return SpillFillPass(*this).run(); }
+GraphStatus pelk::insert_planned_spills(Graph& g, SpillPlan const& plan) {
+  return plan.empty() ? 0 : SpillFillPass(g).run(plan);
+}
 
 GraphStatus Graph::check_op_tcm_size() {
   constexpr GraphStatus op_too_large = 13;

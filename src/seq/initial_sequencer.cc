@@ -1,0 +1,133 @@
+#include "src/seq/initial_sequencer.h"
+
+#include <unordered_map>
+
+#include "include/graph.h"
+#include "include/log.h"
+#include "src/seq/data_movement.h"
+#include "src/seq/graph_profile.h"
+#include "src/seq/groups.h"
+#include "src/seq/spill_policy.h"
+#include "src/seq/tcm_report.h"
+#include "src/transfers/background_ops.h"
+
+namespace {
+
+using Options = SequencerOptions;
+
+// What is tried where a plain order needs too much.
+Options::Algorithm without_plain_order(Options::Algorithm a) {
+  switch (a) {
+    case Options::por_maximal:
+      return Options::maximal_greedy;
+    case Options::por_maximal_step1:
+      return Options::maximal_step1_greedy;
+    case Options::por_maximal_perturbed:
+      return Options::maximal_perturbed_greedy;
+    case Options::por_dp:
+    case Options::por_dp_low_bw:
+      return Options::dp_use_heuristic;
+    default:
+      return a;
+  }
+}
+
+}  // namespace
+
+std::unique_ptr<InitialSequencer> make_initial_sequencer(std::string const& name, Graph& g,
+                                                         size_t op_def_count, bool& on_trial) {
+  return name == "df" ? std::make_unique<InitialSequencer>(g, op_def_count, on_trial) : nullptr;
+}
+
+// Nothing has to leave the fast memory in such an order.
+bool InitialSequencer::find_plain_order(DPOpGraph const& g, BatchedOrder& found) const {
+  found.order = topo_order(g, options.op_sort);
+  place_sources_before_consumers(g, found.order, options.op_sort);
+  if (options.sv_parallelism.enable)
+    found = schedule_parallel_batches(found.order, {.limits = options.sv_parallelism,
+                                                    .sort = options.op_sort,
+                                                    .consecutive = false,
+                                                    .with_lifetimes = true});
+  else
+    found.lifetimes = build_tcm_lifetimes(found.order, false);
+  return peak_tcm(found.lifetimes, found.order.size()) <= options.sv_tcm_limit;
+}
+
+GraphStatus InitialSequencer::run() {
+  constexpr GraphStatus op_too_large = 13;
+  has_order = small_vector_order = false;
+  if (options.algorithm > Options::df_topo) return 0;  // groups are still to come
+  DPOpGraph g(graph_);
+  g.account_op_memory(options.op_sort);
+  g.remove_inplace_list(g.collect_source_ops(), options.inplace_termination_ratio);
+  if (options.remove_inplace == Options::remove_early)
+    g.remove_inplace_pass(options.inplace_termination_ratio);
+  if (LargestOp const op = check_single_op_tcm(g); op.bytes > options.tcm_size) {
+    log_line(
+        "tarsine/src/seq/initial_sequencer_dp:125:A single op (%llx) requires 0x%lx bytes of TCM, which is "
+        "greater than the TCM size of 0x%lx!\n",
+        op.node->number + 0ull, op.bytes + 0ul, options.tcm_size + 0ul);
+    return op_too_large;
+  }
+
+  BatchedOrder plan;
+  bool const wants_plain_order = options.algorithm >= Options::por_maximal;
+  options.algorithm = without_plain_order(options.algorithm);
+  small_vector_order = wants_plain_order && find_plain_order(g, plan);
+  if (small_vector_order) {
+    if (options.combined_flow == 1) on_trial_ = false;
+  } else {
+    if (options.combined_flow == 1 && select_by_graph_profile(g, options.tcm_size, op_def_count_, on_trial_))
+      return 0;
+    if (options.remove_inplace == Options::remove_late)
+      g.remove_inplace_pass(options.inplace_termination_ratio);
+    plan = find_order(g);
+  }
+
+  if (options.debug) write_tcm_usage_csv(plan.order, "tcm_memory_allocation_pre_dma.csv");
+  sink_to_first_consumers(g, plan.order);
+  rerun_sources(g, plan.order);
+  ParallelismOptions const& limits = small_vector_order ? options.sv_parallelism : options.parallelism;
+  if (limits.enable && !plan.batch_ends.empty())
+    plan = schedule_parallel_batches(
+        plan.order, {.limits = limits, .sort = options.op_sort, .consecutive = true, .with_lifetimes = true});
+  if (GraphStatus const status = write_run_list(g, plan.order, inserts_spills()); failed(status))
+    return status;
+  for (auto const& [n, last] : plan.batch_ends) op_pairs.emplace_back(n->op, last->op);
+  has_order = true;
+  return 0;
+}
+
+BatchedOrder InitialSequencer::find_order(DPOpGraph& g) const {
+  BatchedOrder plan;
+  plan.order =
+      options.algorithm == Options::topo ? sequence_topo(g, options.op_sort) : topo_order(g, options.op_sort);
+  place_sources_before_consumers(g, plan.order, options.op_sort);
+  simulate_spills(g, plan.order, options);
+  return plan;
+}
+
+void apply_sequencer_op_map(std::vector<std::pair<Op*, Op*>> const& op_pairs, std::vector<Op*>& run_list) {
+  if (op_pairs.empty()) return;
+  std::unordered_map<Op const*, size_t> started_at;
+  for (size_t i = 0; i < run_list.size(); ++i) {
+    auto const* const start = dynamic_cast<pelk::StartOp const*>(run_list[i]);
+    started_at[start ? &start->bundle().worker() : run_list[i]] = i;
+  }
+  std::unordered_map<Op const*, Op const*> const last_of_batch(op_pairs.begin(), op_pairs.end());
+  std::vector<std::vector<Op*>> behind(run_list.size());
+  for (size_t i = 0; i < run_list.size(); ++i) {
+    size_t place = i;
+    if (auto const* const wait = dynamic_cast<pelk::WaitOp const*>(run_list[i]);
+        wait && wait->get_flag_word() & pelk::for_zel)
+      if (auto const last = last_of_batch.find(&wait->bundle().worker()); last != last_of_batch.end())
+        if (auto const start = started_at.find(last->second); start != started_at.end())
+          place = std::max(place, start->second);
+    behind[place].push_back(run_list[i]);
+  }
+  run_list.clear();
+  for (std::vector<Op*>& ops : behind) {
+    std::ranges::rotate(ops, ops.end() - (ops.empty() ? 0 : 1));  // its own op has come last
+    run_list.insert(run_list.end(), ops.begin(), ops.end());
+  }
+}
