@@ -17,7 +17,6 @@ constexpr uint32_t unit_bytes = 2048;           // in which the fast memory is g
 constexpr uint32_t least_alignment = 256;       // of every block and pool in main memory
 constexpr uint32_t aperture_alignment = 65536;  // of the uncached pool, and of its size
 constexpr uint64_t address_space = 1ull << 32;  // of whoever reads a plan: all pools together are smaller
-constexpr GraphStatus tcm_too_small = 14;       // another attempt with another order may succeed
 
 // Which pool of main memory a block is in.
 enum PoolCode : uint16_t { no_pool = 0, first_slab_pool = 16, plain_pool = 32, uncached_pool = 33 };
@@ -101,7 +100,8 @@ class FancyAllocator final : public pelk::Allocator {
   // from the op that writes them to the last one that uses them, never share one.
 
   // In the fast memory, group by group. A `reserving` plan keeps places free for as long before their use as
-  // it can, so that ops may move ahead later. Prints a message and returns tcm_too_small where it finds none.
+  // it can, so that ops may move ahead later. Prints a message and returns status::out_of_vtcm where it finds
+  // none.
   GraphStatus allocate_tcm_blocks(std::span<Op* const> run_list, bool reserving);
   // The same, the tightest first, each into the best gap or the first one. Ops that work in the background
   // get their places early, as long as no more than `extension_bytes` are in use then.

@@ -11,12 +11,8 @@
 #include <vector>
 
 #include "include/run_list.h"
+#include "include/status.h"
 #include "include/tensor_classes.h"
-
-// 0 is success. Only the low byte tells: 14 out of fast memory, a retry may succeed; 99 an exception was
-// caught; 100 nothing to do; 101 a running op asks for a yield; 255 any other failure.
-using GraphStatus = int;
-constexpr bool failed(GraphStatus s) { return (s & 0xFF) != 0; }
 
 class OpDef;
 

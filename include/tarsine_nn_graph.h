@@ -49,22 +49,28 @@ class TarsineNNGraph {
   virtual GraphStatus fixup_batch_axis(uint32_t node, uint32_t batch_axis) = 0;
   virtual GraphStatus fixup_node_shape(InputDef node, uint32_t const* shape, uint32_t rank) = 0;
 
-  // Makes a graph that runs of the nodes, once. Other graphs wait meanwhile. Every failure is printed:
-  //    8 not under construction           17 rewriting failed
-  //   11, 24 no fast memory               18 folding constants or merging nodes failed
-  //   12 no op for a node                 19 spilling failed, 20 planning the fast memory, 255 the main
-  //   memory 13, 14 the fast memory is too small 99 an exception 15 a missing node, or a loop
+  // Makes a graph that runs of the nodes, once. Other graphs wait meanwhile. Every failure is printed. In the
+  // order of the steps, by their names in namespace status:
+  //   wrong_state, no_vtcm, no_vtcm_address   nothing was done
+  //   no_order                                of the nodes as the client gave them
+  //   rewriting_failed, folding_failed
+  //   no_implementation                       for one of the nodes that the rules have made
+  //   op_too_large, out_of_vtcm               the fast memory is too small for the graph
+  //   spilling_failed, planning_failed
+  //   exception                               in any step
+  //   error                                   the graph needs more main memory than can be addressed
   virtual GraphStatus prepare() = 0;
   // Runs on this thread, in the caller's buffers, and tells in `outputs` how long each result is. Returns the
   // status of the first op that fails, or, printed:
-  //    6 a buffer is too small            24 no fast memory; 25, 26 no matrix unit
-  //    8 not prepared                     99 an exception, after which the graph is broken
-  //   21 nothing to run                  255 not as many buffers as the graph has inputs and outputs
+  //   error               not as many buffers as the graph has inputs and outputs
+  //   buffer_too_small
+  //   no_vtcm, wrong_state, nothing_to_run, no_power, no_matrix_unit
+  //   exception           after which the graph is broken
   virtual GraphStatus execute(std::span<tarsine_nn_tensordef const> inputs,
                               std::span<tarsine_nn_tensordef> outputs) = 0;
 
-  // Whether the graph could be read, and has not broken since: 0, 95 for bad records, 97 where the machine's
-  // fast memory is too small, 255 otherwise. It doesn't tell every failure of prepare().
+  // Whether the graph could be read, and has not broken since: 0, unreadable, vtcm_too_small, or error for
+  // all else. It doesn't tell every failure of prepare().
   virtual GraphStatus get_status() = 0;
   // The yields of the last run and, `with_ops`, its times and the cycles of each client node. 255 where an
   // array is missing or there are more nodes than `capacity`.

@@ -44,7 +44,7 @@ class Tensor {
   std::array<uint32_t, 4> get_dims_4() const;  // throws std::runtime_error("rank not 4")
   OutputDef gen_output_def() const;
 
-  // Where the elements lie; empty for tensors that have none and for weights.
+  // Where the elements lie; empty for tensors that have none.
   virtual kernels::view elements() const { return {}; }
   // One element, for code that is not in a hurry. No coordinate is checked.
   virtual void* element_addr(uint32_t const* coordinates) const = 0;

@@ -6,6 +6,9 @@
 // A stored graph may pair tensors of any extents. Every function here stays inside its tensors all the same,
 // but for `part` and the channel functions, which trust their coordinates: ask `contains` first.
 #pragma once
+#include <optional>
+
+#include "include/status.h"
 #include "include/tensor.h"
 #include "kernels/each.h"
 
@@ -28,8 +31,11 @@ inline bool contains(values const& v, coords start, coords size) {
   return true;
 }
 
-// Whether `in` is nowhere longer than `out`, so that all of it can be copied there.
-inline bool covers(values const& out, values const& in) { return contains(out, {}, in.at.size); }
+// The first elements of `out` along each axis, as many as `in` has; nothing where there are not so many.
+inline std::optional<values> front(values const& out, values const& in) {
+  if (!contains(out, {}, in.at.size)) return std::nullopt;
+  return part(out, {}, in.at.size);
+}
 
 namespace pelk {
 
@@ -84,40 +90,41 @@ template <class F, class... In> int pointwise(values const& out, F f, In const&.
   return 0;
 }
 
-// out = in: bit by bit where both encodings are equal, else converted. 255 where an axis of `in` is neither 1
-// nor as long as that of `out`.
-inline int assign(values const& out, values const& in) {
+// Four ways of out = in. Where both encodings are equal it is a copy, bit by bit, else the numbers are
+// converted.
+
+// An axis of length 1 is repeated along that of `out`. An error where another has not the length of its own.
+inline int assign_repeated(values const& out, values const& in) {
   for (int i = 0; i < 4; ++i)
-    if (in.at.size[i] != 1 && in.at.size[i] != out.at.size[i]) return 255;
+    if (in.at.size[i] != 1 && in.at.size[i] != out.at.size[i]) return status::error;
   if (!out.codes->compare_equal(*in.codes)) return pointwise(out, std::identity(), in);
   copy(out.at, in.at);
   return 0;
 }
 
-// The same without repeating anything: each element of `in` goes to its own coordinates in `out`. 255 where
-// `out` does not cover `in`.
-inline int assign_each(Tensor& out, Tensor const& in) {
-  values const from = in;
-  if (!from.at.blocks) return pelk::tensor_copy(out, in) == 0 ? 0 : 255;  // no view describes weights
-  return covers(out, from) ? assign(part(out, {}, from.at.size), from) : 255;
+// Each element goes to its own coordinates, and the rest of `out` stays as it is. An error where `out` is
+// shorter.
+inline int assign_front(Tensor& out, Tensor const& in) {
+  auto const to = front(out, in);
+  return to ? assign_repeated(*to, in) : status::error;
 }
 
 // The same by a lane from stored elements to stored elements, whose types must be those of the tensors.
-template <class Lane> int assign_each(Tensor& out, Lane const& lane, Tensor const& in) {
-  values const from = in;
-  if (!covers(out, from)) return 255;
-  each(part(view_of(out), {}, from.at.size), lane, from.at);
+template <class Lane> int assign_codes(Tensor& out, Lane const& lane, Tensor const& in) {
+  auto const to = front(out, in);
+  if (!to) return status::error;
+  each(to->at, lane, view_of(in));
   return 0;
 }
 
-// out = in under other extents: the elements keep their order, the last axis fastest. 255 where `out` has
-// fewer. Throws std::runtime_error where a rank is not 4.
-inline int assign_in_order(Tensor& out, Tensor const& in) {
+// Under other extents: the elements keep their order, the last axis fastest. An error where `out` has fewer.
+// Throws std::runtime_error where a rank is not 4.
+inline int assign_reshaped(Tensor& out, Tensor const& in) {
   auto const elements = [](Tensor const& t) {
     auto const [b, h, w, d] = t.get_dims_4();
     return uint64_t(b) * h * w * d;
   };
-  if (elements(out) < elements(in)) return 255;
+  if (elements(out) < elements(in)) return status::error;
   pelk::tensor_copy_4d(out, in);
   return 0;
 }

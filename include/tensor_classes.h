@@ -9,37 +9,65 @@
 // How elements lie in storage.
 struct LayoutDef {
   enum Storage : uint8_t { flat, blocked, weights };
+  enum ImageAxis { batch, row, column, channel };
+  enum WeightsAxis { filter_row, filter_column, input, output };
   Storage storage;
   uint8_t tile_support;
   kernels::layout order;      // within a block; of a flat layout, only the element size counts
   bool front_padding = true;  // whether addresses count it in
-  std::array<uint8_t, 4> nesting = {0, 1, 2, 3};  // the axes of the grid of blocks, the fastest one last
+  std::array<uint8_t, 4> nesting = {batch, row, column, channel};  // of the blocks, the fastest axis last
 
   uint32_t element_bytes() const { return order.bytes; }
   uint32_t extent(int axis) const { return storage == flat ? 1 : 1u << order.bits[axis]; }
   uint32_t block_bytes() const { return order.bytes << (order.bits[1] + order.bits[2] + order.bits[3]); }
 };
 
-// Weights have the extents filter height, filter width, input depth, output depth. They lie in groups of 4 or
-// 2 inputs by 32 outputs; `packed` ones end with the last group, others are filled up to 32 inputs. All
-// blocks follow each other in one piece of storage.
-constexpr LayoutDef weights_def(uint32_t bytes, bool packed) {
-  uint32_t const group = 4 / bytes, inputs = packed ? group : 32;
-  kernels::layout const order = {
-      bytes, {0, 0, uint32_t(std::countr_zero(inputs)), 5}, {0, 0, 32, group}, 1, group};
-  using axes = std::array<uint8_t, 4>;
-  return {LayoutDef::weights, uint8_t(bytes), order, true, packed ? axes{3, 0, 1, 2} : axes{3, 2, 0, 1}};
-}
-
 namespace Ldefs {
 
 constexpr LayoutDef flat_def(uint32_t bytes) {
-  return {LayoutDef::flat, uint8_t(0x10 | bytes), {bytes, {}, {}}, false};
+  return {.storage = LayoutDef::flat,
+          .tile_support = uint8_t(0x10 | bytes),
+          .order = {.bytes = bytes, .bits = {}, .step = {}},
+          .front_padding = false};
 }
-constexpr LayoutDef blocked_def(kernels::layout order, uint8_t tiles) {
-  return {LayoutDef::blocked, tiles, order};
+constexpr LayoutDef blocked_def(kernels::layout const& order, uint8_t tiles) {
+  return {.storage = LayoutDef::blocked, .tile_support = tiles, .order = order};
 }
-inline constexpr kernels::layout depth32 = kernels::crouton(4, 1, 4);
+// Blocks of 4 columns, those of one slice of channels side by side.
+constexpr LayoutDef depth32_def(bool front_padding) {
+  return {.storage = LayoutDef::blocked,
+          .tile_support = 4,
+          .order = kernels::crouton(4, 1, 4),
+          .front_padding = front_padding,
+          .nesting = {LayoutDef::batch, LayoutDef::row, LayoutDef::channel, LayoutDef::column}};
+}
+
+// The blocks of weights follow each other in one piece of storage. From the slowest to the fastest:
+//   32 outputs; 32 inputs; filter row; filter column; | 4 bytes of inputs; output; input
+// `packed` ones have only one such group of inputs in a block, and end with the last that is used:
+//   32 outputs; filter row; filter column; 4 bytes of inputs; | output; input
+constexpr LayoutDef weights_def(uint32_t bytes, bool packed) {
+  using L = LayoutDef;
+  using Nesting = std::array<uint8_t, 4>;
+  uint32_t const group = 4 / bytes, inputs = packed ? group : 32;
+  return {.storage = L::weights,
+          .tile_support = uint8_t(bytes),
+          .order = {.bytes = bytes,
+                    .bits = {0, 0, uint32_t(std::countr_zero(inputs)), 5},
+                    .step = {0, 0, 32, group},
+                    .mixed_cols = group},
+          .nesting = packed ? Nesting{L::output, L::filter_row, L::filter_column, L::input}
+                            : Nesting{L::output, L::input, L::filter_row, L::filter_column}};
+}
+// Those of depthwise convolutions have one output for each input:
+//   32 inputs; filter row; 4 filter columns; | input; filter column
+constexpr LayoutDef depthwise_weights_def() {
+  using L = LayoutDef;
+  return {.storage = L::weights,
+          .tile_support = 1,
+          .order = {.bytes = 1, .bits = {0, 2, 5, 0}, .step = {0, 0, 4, 0}, .mixed_rows = 4},
+          .nesting = {L::output, L::input, L::filter_row, L::filter_column}};
+}
 
 inline constexpr LayoutDef Flat_8 = flat_def(1), Flat_16 = flat_def(2), Flat_32 = flat_def(4);
 inline constexpr LayoutDef Crouton_8 = blocked_def(kernels::tall_8, 0x31);
@@ -50,13 +78,10 @@ inline constexpr LayoutDef Crouton2x2_8 = blocked_def(kernels::tall_2x2, 1);
 inline constexpr LayoutDef WideCrouton_8 = blocked_def(kernels::wide_8, 1);
 inline constexpr LayoutDef WideCrouton2x2_8 = blocked_def(kernels::wide_2x2, 1);
 inline constexpr LayoutDef WideCrouton_32 = blocked_def(kernels::wide_32, 4);
-inline constexpr LayoutDef R4Depth32_32 = {LayoutDef::blocked, 4, depth32, false, {0, 1, 3, 2}};
-inline constexpr LayoutDef R4Depth32_32pad = {LayoutDef::blocked, 4, depth32, true, {0, 1, 3, 2}};
+inline constexpr LayoutDef R4Depth32_32 = depth32_def(false), R4Depth32_32pad = depth32_def(true);
 inline constexpr LayoutDef Weights_8 = weights_def(1, false), packedWeights_8 = weights_def(1, true);
 inline constexpr LayoutDef Weights_F16 = weights_def(2, false), packedWeights_F16 = weights_def(2, true);
-// Of depthwise convolutions: filter rows, 4 bytes for some of their columns, channels, 1.
-inline constexpr LayoutDef dwconvWeights_8 = {
-    LayoutDef::weights, 1, {1, {0, 2, 5, 0}, {0, 0, 4, 0}, 4, 1}, true, {3, 2, 0, 1}};
+inline constexpr LayoutDef dwconvWeights_8 = depthwise_weights_def();
 
 }  // namespace Ldefs
 
@@ -65,10 +90,12 @@ struct TensorDef {
   LayoutDef const& layout;
   MemoryClass memory;
   bool tcm() const { return memory == MemoryClass::TCM; }
-  // Heads every stored tensor.
+  // Heads every stored tensor. Persisted, don't change.
   uint32_t info() const {
-    bool const unpadded = layout.storage == LayoutDef::blocked && !layout.front_padding;
-    return uint32_t(memory) << 16 | 0x400 | (unpadded ? 0 : 0x10) | uint32_t(dtype);
+    constexpr uint32_t has_elements = 0x400, may_be_padded_in_front = 0x10;
+    bool const never_padded = layout.storage == LayoutDef::blocked && !layout.front_padding;
+    return uint32_t(memory) << 16 | has_elements | (never_padded ? 0 : may_be_padded_in_front) |
+           uint32_t(dtype);
   }
 };
 
@@ -124,8 +151,6 @@ class LayoutTensor : public RankedTensor<4> {
   bool flat_or_weights() const { return def_.layout.storage != LayoutDef::blocked; }
   void take_shape(std::array<uint32_t, 4> const& dims, std::array<uint32_t, 4> const& pad, uint16_t flags);
   void make_table();
-  kernels::view grid() const;  // of every layout; only for elements() can `at` be used
-  void* address(kernels::view const&, coords) const;
 
   TensorDef const& def_;
   Graph& graph_;

@@ -11,7 +11,7 @@ inline int start_transfer(pelk::DMA_Manager& dma, values out, values in) {
     return v.order.flat() && v.every == coords{1, 1, 1, 1} && v.order.step[2] == v.size[3];
   };
   bool const plain = whole_pixels(out.at) && whole_pixels(in.at) && out.codes->compare_equal(*in.codes);
-  if (!plain || out.at.size != in.at.size) return assign(out, in);
+  if (!plain || out.at.size != in.at.size) return assign_repeated(out, in);
   if (empty(in.at)) return 0;
 
   join_rows(out.at, in.at);

@@ -27,7 +27,7 @@ inline int copy_window(values const& out, values const& in, Shape4 const& before
     from[i] = first + start[i];
     size[i] = end - first;
   }
-  return assign(part(out, to, size), part(in, from, size));
+  return assign_repeated(part(out, to, size), part(in, from, size));
 }
 
 // The bits of one element of `out` with the pad value, which is a number for float tensors, else a code.

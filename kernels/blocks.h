@@ -1,8 +1,9 @@
 // Where the elements of a tensor lie.
 //
 // A tensor is stored in blocks, found through a table of pointers. A block in the format of the matrix unit
-// (a "crouton") holds 32 channels of a few rows and columns, 2048 bytes; a flat tensor is one large block. A
-// `view` describes either, or a part of it, so that whatever works on views works on every layout.
+// (a "crouton") holds 32 channels of a few rows and columns, 2048 bytes; a flat tensor is one large block.
+// The blocks of weights follow each other and need no table. A `view` describes any of them, or a part of it,
+// so that whatever works on views works on every layout.
 #pragma once
 #include <array>
 #include <bit>
@@ -59,7 +60,12 @@ struct view {
   coords entry = {};            // table entries from one block to the next
   coords first = {};            // where element (0, 0, 0, 0) lies in the blocks: the front padding
   coords every = {1, 1, 1, 1};  // distance of neighbours: 0 repeats one element, -1u runs backwards
+  size_t block_bytes = 0;       // where the blocks follow each other behind the first and have no table
 
+  char* block(size_t entry) const {
+    return block_bytes ? static_cast<char*>(blocks[0]) + entry * block_bytes
+                       : static_cast<char*>(blocks[entry]);
+  }
   struct place {
     size_t block, element;  // the table entry, and the place within its block
   };
@@ -74,7 +80,7 @@ struct view {
   }
   template <class T> T* at(coords c) const {
     auto const [block, element] = find(c);
-    return reinterpret_cast<T*>(static_cast<char*>(blocks[block]) + element * order.bytes);
+    return reinterpret_cast<T*>(this->block(block) + element * order.bytes);
   }
 };
 
@@ -183,11 +189,11 @@ template <class F, class... V> bool each_whole_block(F f, view const& out, V con
   if (!croutons || !(whole(out) && ... && whole(others))) return false;
 
   struct grid {
-    void* const* first;
-    coords entry;
-    explicit grid(view const& v) : first(v.blocks + v.find({}).block), entry(v.entry) {}
+    view const& v;
+    size_t first;
+    explicit grid(view const& of) : v(of), first(of.find({}).block) {}
     void* at(coords c) const {
-      return first[c[0] * entry[0] + c[1] * entry[1] + c[2] * entry[2] + c[3] * entry[3]];
+      return v.block(first + c[0] * v.entry[0] + c[1] * v.entry[1] + c[2] * v.entry[2] + c[3] * v.entry[3]);
     }
   };
   auto const walk = [&](auto const... grids) { each_coords(blocks, [&](coords c) { f(grids.at(c)...); }); };

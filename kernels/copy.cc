@@ -41,7 +41,7 @@ template <class T> class cursor {
   }
   side<T> here() const {
     auto const sum = [](auto const& of) { return of[0] + of[1] + of[2] + of[3]; };
-    return {static_cast<T*>(v_.blocks[sum(block_)]) + sum(element_), step_[1], step_[2], step_[3]};
+    return {reinterpret_cast<T*>(v_.block(sum(block_))) + sum(element_), step_[1], step_[2], step_[3]};
   }
 
  private:

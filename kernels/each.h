@@ -106,7 +106,7 @@ class operand {
  private:
   void* place(brick const& b) const {
     if (v_.order.flat()) return v_.at<void>(b.at);
-    return static_cast<char*>(v_.blocks[v_.find(b.at).block]) + b.begin * v_.order.bytes;
+    return v_.block(v_.find(b.at).block) + b.begin * v_.order.bytes;
   }
   void* buffered(brick const& b) { return buffer_ + b.begin * v_.order.bytes; }
 

@@ -28,7 +28,7 @@ int concat_va_impl(T& out, Tensor const& axis, T const& first, Vector<T const*> 
   coords at{};
   for (size_t i = 0; i <= rest.size(); ++i) {
     coords const size = view_of(input(i)).size;
-    if (int const status = assign(part(out, at, size), input(i)); failed(status)) return status;
+    if (int const status = assign_repeated(part(out, at, size), input(i)); failed(status)) return status;
     at[along] += size[along];
   }
   return 0;

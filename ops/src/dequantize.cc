@@ -7,9 +7,10 @@
 template <class Code> static int dequantize_codes(Tensor& out, LayoutTensor const& in) {
   using Lane = kernels::dequantize<Code>;
   kernels::encoding const codes = {in.interface_scale(), in.interface_offset()};
-  if (!Lane::takes(codes)) return assign_each(out, in);
-  if (!covers(out, in)) return 255;
-  dequantize_image(part(view_of(out), {}, view_of(in).size), Lane(codes), view_of(in));
+  if (!Lane::takes(codes)) return assign_front(out, in);
+  auto const to = front(out, in);
+  if (!to) return 255;
+  dequantize_image(to->at, Lane(codes), view_of(in));
   return 0;
 }
 
@@ -23,7 +24,7 @@ template <class Out, class In> int dequantize_f_from_x8_tile(Out& out, In const&
   return dequantize_codes<std::conditional_t<with_sign, int8_t, uint8_t>>(out, in);
 }
 
-template <class Out, class In> int dequantize_impl(Out& out, In const& in) { return assign_each(out, in); }
+template <class Out, class In> int dequantize_impl(Out& out, In const& in) { return assign_front(out, in); }
 
 void dequantize_ops() {
   using namespace cls;

@@ -6,13 +6,15 @@
 
 // ---- Copies
 
-template <class Out, class In> int format_translate(Out& out, In const& in) { return assign_each(out, in); }
+template <class Out, class In> int format_translate(Out& out, In const& in) { return assign_front(out, in); }
 
 // Stored graphs name these two for tensors of up to 32 channels. `copy` finds the way for any depth itself.
 template <class Out, class In> int crouton_flatten_le32d(Out& out, In const& in) {
-  return assign_each(out, in);
+  return assign_front(out, in);
 }
-template <class Out, class In> int flat2crouton_le32d(Out& out, In const& in) { return assign_each(out, in); }
+template <class Out, class In> int flat2crouton_le32d(Out& out, In const& in) {
+  return assign_front(out, in);
+}
 
 // The number of pixels; no deeper tensor is taken.
 static float depth_cost(Cost const&, Op const* op) {

@@ -35,8 +35,8 @@ std::optional<values> graph_input(Graph const& g, Shape4 const& selector, Shape4
                 in->interface());
 }
 
-// A pad value of this class holds the very bits of an element.
-uint32_t pad_code(Tensor const&, cls::Int32 const& pad) {
+// The very bits of an element, which a pad value of this class holds.
+uint32_t raw_pad_bits(cls::Int32 const& pad) {
   uint32_t bits = 0;
   record(pad, bits);
   return bits;
@@ -47,7 +47,7 @@ uint32_t pad_code(Tensor const&, cls::Int32 const& pad) {
 template <class T>
 int input_impl(T& out, Shape4 const& selector, Shape4 const&, Shape4 const&, Graph const& g) {
   Tensor const* const in = graph_input(g, selector);
-  return in ? assign_in_order(out, *in) : 255;
+  return in ? assign_reshaped(out, *in) : 255;
 }
 
 // A band of whole rows. Rows of the output that lie above or below the input are left as they are.
@@ -73,7 +73,12 @@ int Input_SlicePad_impl(T& out, Shape4 const& before, Shape4 const& start, Shape
                         Shape4 const& selector, Shape4 const&, Shape4 const& extents, Graph const& g) {
   std::optional<values> const in = graph_input(g, selector, extents);
   if (!in || !contains(out, {}, size.dims)) return 255;
-  return copy_window(part(out, {}, size.dims), *in, before, start, pad_code(out, pad));
+  uint32_t element;
+  if constexpr (std::is_same_v<Pad, cls::Int32>)
+    element = raw_pad_bits(pad);
+  else
+    element = pad_code(out, pad);
+  return copy_window(part(out, {}, size.dims), *in, before, start, element);
 }
 
 void input_ops() {

@@ -3,12 +3,13 @@
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
 
-template <class Out, class In> int nop_impl(Out& out, In const& in) { return assign_in_order(out, in); }
+template <class Out, class In> int nop_impl(Out& out, In const& in) { return assign_reshaped(out, in); }
 
 // The same codes, whatever the output takes them to mean.
 template <class Out, class In> int null_requant_impl(Out& out, In const& in) {
-  if (!covers(out, in)) return 255;
-  copy(part(view_of(out), {}, view_of(in).size), view_of(in));
+  auto const to = front(out, in);
+  if (!to) return 255;
+  copy(to->at, view_of(in));
   return 0;
 }
 

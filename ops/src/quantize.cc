@@ -6,18 +6,18 @@
 #include "internal_includes/input_window.h"
 
 // Ties to even.
-template <class Out, class In> int quantize_impl(Out& out, In const& in) { return assign_each(out, in); }
+template <class Out, class In> int quantize_impl(Out& out, In const& in) { return assign_front(out, in); }
 
 // As the vector unit does it for bytes: the quotient has half precision, and ties go up.
 template <class Out, class In> int quantize_zel_impl(Out& out, In const& in) {
-  return assign_each(out, kernels::quantize_f_to_b(out.interface_scale(), out.interface_offset()), in);
+  return assign_codes(out, kernels::quantize_f_to_b(out.interface_scale(), out.interface_offset()), in);
 }
 
 // As it does for 16 bits: the quotient counts in 64ths, and ties go up.
 template <class Out, class In> int quantize_f_to_x16_tile(Out& out, In const& in) {
   using Code = std::conditional_t<pelk::tensor_kind<Out>.dtype == DType::QInt16, int16_t, uint16_t>;
-  return assign_each(out, kernels::quantize_f_to_x16<Code>(out.interface_scale(), out.interface_offset()),
-                     in);
+  return assign_codes(out, kernels::quantize_f_to_x16<Code>(out.interface_scale(), out.interface_offset()),
+                      in);
 }
 
 void quantize_ops() {

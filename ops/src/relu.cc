@@ -32,12 +32,13 @@ int clamp_codes(LayoutTensor& out, Limits const& limits, LayoutTensor const& in)
   uint8_t const low = limits.low > -INFINITY ? code_of(limits.low) : 0;
   uint8_t const high = limits.high < INFINITY ? code_of(limits.high) : UINT8_MAX;
   auto const clamp = [=](uint8_t code) -> uint8_t { return std::min(std::max(code, low), high); };
-  return assign_each(out, clamp, in);
+  return assign_codes(out, clamp, in);
 }
 
 // Else each element is a real number on its way.
 template <class F> int clamp_numbers(Tensor& out, F clamp, Tensor const& in) {
-  return covers(out, in) ? pointwise(part(out, {}, view_of(in).size), clamp, in) : 255;
+  auto const to = front(out, in);
+  return to ? pointwise(*to, clamp, in) : 255;
 }
 
 }  // namespace

@@ -2,7 +2,7 @@
 #include "include/rule_families.h"
 #include "internal_includes/lookup_table.h"
 
-template <class Out, class In> int requantize_impl(Out& out, In const& in) { return assign_each(out, in); }
+template <class Out, class In> int requantize_impl(Out& out, In const& in) { return assign_front(out, in); }
 
 int requantize_tablegen_impl(cls::QuantUint8& out, Tensor const& stepsize, Tensor const& zero_offset) {
   return make_lut_from_function(out, stepsize, zero_offset, std::identity());

@@ -14,7 +14,7 @@ template <class T> int slice_shape_impl(T& out, T const& in, Shape4 const& start
     if (extents[i] == 0) extents[i] = rest;
     if (extents[i] > rest) return 255;
   }
-  return assign(out, part(from, start.dims, extents));
+  return assign_repeated(out, part(from, start.dims, extents));
 }
 
 template <class T>

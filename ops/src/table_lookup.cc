@@ -8,7 +8,7 @@ using cls::QuantUint8;
 template <class T> int table_lookup_impl_zel(T& out, T const& in, QuantUint8 const& lut) {
   tablegen_lut table;
   if (!record(lut, table)) return 255;
-  return assign_each(out, kernels::table_lookup(table.data()), in);
+  return assign_codes(out, kernels::table_lookup(table.data()), in);
 }
 
 // It costs too much ever to be chosen, but a stored graph may name it.

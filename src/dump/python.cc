@@ -111,7 +111,8 @@ void PythonDump::print_constant(OpDef const& def) const {
   Tensor::tensor_blockinfo info;
   t->clone_util(nullptr, nullptr, &info);
   size_t const bytes = info.src_blocks ? info.blocksize : element_size(info.dtype);
-  if (info.src_blocks && !v.order.flat()) {
+  bool const has_block_table = info.src_blocks && !v.order.flat() && v.block_bytes == 0;
+  if (has_block_table) {
     std::fprintf(f, "\t\t'nblocks': %u, 'datalen': %u*%u,\n", info.nblocks, info.nblocks, unsigned(bytes));
   } else if (bytes > most_bytes) {
     std::fprintf(f, "\t\t'datalen': %u,\n", unsigned(bytes));

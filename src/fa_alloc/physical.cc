@@ -239,7 +239,7 @@ GraphStatus FancyAllocator::allocate_physical(std::span<BlockRecord* const> bloc
       memory.release(*event.block);
     else
       memory.allocate(*event.block);
-    if (memory.total_bytes() >= address_space) return 255;
+    if (memory.total_bytes() >= address_space) return status::error;
   }
 
   if (mem_class == MemoryClass::Uncached) {

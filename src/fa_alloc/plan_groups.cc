@@ -239,7 +239,7 @@ GraphStatus FancyAllocator::allocate_tcm_blocks(std::span<Op* const> run_list, b
                ? "tarsine/src/fa_alloc:2133:Failure to allocate within the VTCM size of 0x%llx bytes!\n"
                : "tarsine/src/fa_alloc:1836:Failure to allocate within the VTCM size of 0x%llx bytes!\n",
            tcm_size_ + 0ull);
-  return tcm_too_small;
+  return status::out_of_vtcm;
 }
 
 }  // namespace fa

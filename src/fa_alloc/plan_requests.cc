@@ -227,7 +227,7 @@ GraphStatus FancyAllocator::allocate_tcm_blocks_bestfit(std::span<Op* const> run
   TcmDemand demand(*this, run_list);
   RequestPlanner planner(demand, tcm_size_, bestfit);
   planner.extend_lifetimes(run_list, extension_bytes);
-  if (!planner.place_all()) return tcm_too_small;
+  if (!planner.place_all()) return status::out_of_vtcm;
   adopt_tcm_plan(demand.blocks);
   return 0;
 }

@@ -29,7 +29,7 @@ GraphStatus Definitions::op_node_insert(std::unique_ptr<OpDef> def) {
   OpDefPtr& entry = opdefs_[id];
   if (entry.def) {
     log_line("tarsine/src/graph:3953:id %llx already in graph", id + 0ull);
-    return 9;
+    return status::bad_id;
   }
   ordering_.clear();
   entry.def = std::move(def);
@@ -60,11 +60,11 @@ void Definitions::make_op_node(pelk::string_tag_t name, OpRef id, std::vector<Op
 GraphStatus Definitions::internal_const_node(OpRef id, OutputDef const& d, void const* data, size_t bytes) {
   if (id.id == 0) {
     log_line("tarsine/src/graph:4005:can't add node with zero id");
-    return 9;
+    return status::bad_id;
   }
   if (opdefs_.contains(id.id)) {
     log_line("tarsine/src/graph:4012:id %llx already in graph", id.id + 0ull);
-    return 9;
+    return status::bad_id;
   }
   return op_node_insert(pelk::make_constant(graph_, id, d, data, bytes));
 }

@@ -11,19 +11,20 @@ GraphStatus check_package(uint32_t node, std::string const& op) {
   std::optional<std::string> const package = pelk::package_of_op_name(op);
   if (!package) {
     log_line("tarsine/src/graph:1218:append_node, node %x has invalid op name %s", node, op.c_str());
-    return 16;
+    return status::unknown_package;
   }
   if (!package->empty() && !pelk::find_op_package(*package)) {
     log_line(
         "tarsine/src/graph:1222:append_node, node %x with op name %s refers to unregistered op package %s",
         node, op.c_str(), package->c_str());
-    return 16;
+    return status::unknown_package;
   }
   return 0;
 }
 
 GraphStatus check_outputs(uint32_t node, std::span<OutputDef const> outputs) {
-  if (outputs.size() > OpRef::most_outputs) return 9;  // the ids of further ones belong to other nodes
+  if (outputs.size() > OpRef::most_outputs)
+    return status::bad_id;  // the ids of further ones belong to other nodes
   GraphStatus status = 0;
   for (size_t i = 0; i < outputs.size(); ++i) {
     if (is_proper(outputs[i])) continue;
@@ -40,12 +41,12 @@ GraphStatus resolve_inputs(Graph const& g, uint32_t node, std::span<InputDef con
   for (InputDef const& input : inputs) {
     if (input.node == 0 || input.node == node) {
       log_line("tarsine/src/graph:1275:node %x has input with id %x", node, input.node);
-      return 9;
+      return status::bad_id;
     }
     if (input.output >= OpRef::most_outputs) {
       log_line("tarsine/src/graph:1283:Output index too high (max %d): %X:%d, ref in op id %X",
                int(OpRef::most_outputs - 1), input.node, int(input.output), node);
-      return 9;
+      return status::bad_id;
     }
     resolved.push_back(g.real_id(OpRef::output(input.output, input.node)));
   }
@@ -89,7 +90,7 @@ GraphStatus Graph::append_node(std::string const& op, uint32_t node, std::span<I
   } catch (std::exception const& e) {
     log_line("tarsine/src/graph:2924:Exception during append_node with %s", e.what());
     state_ = broken;
-    return 99;
+    return status::exception;
   }
 }
 
@@ -97,33 +98,33 @@ GraphStatus Graph::do_append_node(std::string const& op, uint32_t node, std::spa
                                   std::span<OutputDef const> outputs) {
   if (state_ != construction) {
     log_line("tarsine/src/graph:1200:append_node, not in construction phase. state %d", int(state_));
-    return 8;
+    return status::wrong_state;
   }
   if (op.empty() || op[0] == '$') {
     log_line("tarsine/src/graph:1205:append_node, name \"%s\" not allowed", op.c_str());
-    return 7;
+    return status::bad_description;
   }
   if (node == 0) {
     log_line("tarsine/src/graph:1210:can't add node with zero id");
-    return 9;
+    return status::bad_id;
   }
   if (GraphStatus const status = check_package(node, op)) return status;
   if (GraphStatus const status = check_outputs(node, outputs)) return status;
   if (aliases.contains(node)) {
     log_line("tarsine/src/graph:1243:id %llx already in graph", node + 0ull);
-    return 9;
+    return status::bad_id;
   }
   pelk::string_tag_t const name = pelk::make_opname(op);
   bool const is_input = name == "k::Input", is_output = name == "k::Output";
   if (is_input && input_node.id) {
     log_line("tarsine/src/graph:1253:graph has second Input node (nids = %llX and %llX", input_node.id + 0ull,
              node + 0ull);
-    return 9;
+    return status::bad_id;
   }
   if (is_output && output_node.id) {
     log_line("tarsine/src/graph:1260:graph has second Output node (nids = %llX and %llX",
              output_node.id + 0ull, node + 0ull);
-    return 9;
+    return status::bad_id;
   }
   std::vector<OpRef> resolved;
   if (GraphStatus const status = resolve_inputs(*this, node, inputs, resolved)) return status;
@@ -137,35 +138,35 @@ GraphStatus Graph::append_const_node(uint32_t node, OutputDef const& d, void con
   if (state_ != construction) {
     log_line("tarsine/src/graph:2939:Graph not in construction. Cannot append_const_node. state = %d",
              int(state_));
-    return 98;
+    return status::too_late;
   }
   try {
     return do_append_const_node(node, d, data, bytes);
   } catch (std::exception const& e) {
     log_line("tarsine/src/graph:2946:Exception during append_const_node with %s", e.what());
     state_ = broken;
-    return 99;
+    return status::exception;
   }
 }
 
 GraphStatus Graph::do_append_const_node(uint32_t node, OutputDef const& d, void const* data, size_t bytes) {
   if (node == 0) {
     log_line("tarsine/src/graph:1325:can't add node with zero id");
-    return 9;
+    return status::bad_id;
   }
   OpRef const id = {node};
   std::unique_ptr<pelk::OpDef_ConstBase> def = client_constant(*this, id, d, data, bytes);
   if (!def) {
     log_line("tarsine/src/graph:1329:const node %X has improper OutputDef", node);
-    return 7;
+    return status::bad_description;
   }
   if (aliases.contains(node)) {
     log_line("tarsine/src/graph:1337:id %llx already in graph", node + 0ull);
-    return 9;
+    return status::bad_id;
   }
   if (find(id)) {
     log_line("tarsine/src/graph:1344:id %llx already in graph", node + 0ull);
-    return 9;
+    return status::bad_id;
   }
   OpRef const lives_at = try_reduce_const(std::move(def));
   if (lives_at == id) return 0;
@@ -214,30 +215,30 @@ GraphStatus Graph::fixup_axis_const_node(uint32_t axis_node, uint32_t new_node, 
   if (state_ != construction) {
     log_line("tarsine/src/graph:3748:fixup_axis_const_node, not in construction phase. state = %d",
              int(state_));
-    return 8;
+    return status::wrong_state;
   }
   if (backfill > 3) {
     log_line("tarsine/src/graph:3753:fixup_axis_const_node, invalid backfill amount %d", int(backfill));
-    return 10;
+    return status::cannot_adapt;
   }
   OpDef const* const axis = find(real_id({axis_node}));
   if (!axis) {
     log_line("tarsine/src/graph:3759:fixup_axis_const_node, did not find axis node %d", int(axis_node));
-    return 10;
+    return status::cannot_adapt;
   }
   DType const type = axis->output.dtype;
   size_t const bytes = axis->const_data_len();
   if (bytes == 0) {
     log_line("tarsine/src/graph:3795:fixup_axis_const_node, invalid node %d dtype %d len %zu", int(axis_node),
              int(type), bytes);
-    return 10;
+    return status::cannot_adapt;
   }
   auto const* const from = static_cast<std::byte const*>(axis->const_data_ptr());
   std::vector<std::byte> data(from, from + bytes);
   if (!add_to_all(data, type, backfill)) {
     log_line("tarsine/src/graph:3782:fixup_axis_const_node, node id %d invalid dtype %d", int(axis_node),
              int(type));
-    return 10;
+    return status::cannot_adapt;
   }
   OutputDef const d = {axis->output.rank, type, axis->output.max_sizes};
   return append_const_node(new_node, d, data.data(), data.size());
@@ -246,27 +247,27 @@ GraphStatus Graph::fixup_axis_const_node(uint32_t axis_node, uint32_t new_node, 
 GraphStatus Graph::fixup_batch_axis(uint32_t node, uint32_t batch_axis) {
   if (state_ != construction) {
     log_line("tarsine/src/graph:3834:fixup_batch_dim, not in construction phase. state = %d", int(state_));
-    return 8;
+    return status::wrong_state;
   }
   if (batch_axis == 0) return 0;
   if (batch_axis > 2) {
     log_line("tarsine/src/graph:3845:fixup_batch_axis, invalid batch axis %d", int(batch_axis));
-    return 10;
+    return status::cannot_adapt;
   }
   OpDef const* const def = find({node});
   if (!def) {
     log_line("tarsine/src/graph:3851:fixup_batch_axis, did not find node %d", int(node));
-    return 10;
+    return status::cannot_adapt;
   }
   if (def->output.rank != 4) {
     log_line("tarsine/src/graph:3857:fixup_batch_axis, incompatible node %d of rank %d", int(node),
              int(def->output.rank));
-    return 10;
+    return status::cannot_adapt;
   }
   if (def->output.max_sizes[0] != 1) {
     log_line("tarsine/src/graph:3862:fixup_batch_axis, incompatible node %d of outer dim %zu", int(node),
              size_t(def->output.max_sizes[0]));
-    return 10;
+    return status::cannot_adapt;
   }
   return 0;
 }
@@ -274,22 +275,22 @@ GraphStatus Graph::fixup_batch_axis(uint32_t node, uint32_t batch_axis) {
 GraphStatus Graph::fixup_node_shape(InputDef node, uint32_t const* shape, uint32_t rank) {
   if (rank != 4) {
     log_line("tarsine/src/graph:3877:fixup_node_shape, rank %d is not supported", int(rank));
-    return 10;
+    return status::cannot_adapt;
   }
   OpRef const id = OpRef::output(node.output, node.node);
   OpDef* const def = find(id);
   if (!def) {
     log_line("tarsine/src/graph:3886:fixup_node_shape, did not find node %lld", id.id + 0ll);
-    return 10;
+    return status::cannot_adapt;
   }
   if (def->output.rank != 4) {
     log_line("tarsine/src/graph:3892:fixup_node_shape, incompatible node %lld of rank %d", id.id + 0ll,
              int(def->output.rank));
-    return 10;
+    return status::cannot_adapt;
   }
   if (!shape) {
     log_line("tarsine/src/graph:3898:fixup_node_shape, invalid new_shape, dim %d is null", 0);
-    return 10;
+    return status::cannot_adapt;
   }
   std::copy_n(shape, 4, def->output.max_sizes.begin());
   return 0;

@@ -10,7 +10,6 @@
 namespace {
 
 // Of a node that stays as it is; of one whose op cannot run before the graph does.
-constexpr GraphStatus not_folded = 100, cannot_run_now = 5;
 
 // While it lives, ops get real memory at once. They and their memory end with it.
 class TemporaryOps {
@@ -57,7 +56,7 @@ GraphStatus const_prop_extract_outputs(Graph& g, Op const& op, OpDef const& def,
   int const n = op.num_inputs_outputs().outputs;
   if (int(outputs.size()) != n) {
     log_line("tarsine/src/graph:1902:%d $Out found for op with %d outputs", int(outputs.size()), n);
-    return 255;
+    return status::error;
   }
   for (int k = 0; k < n; ++k) {
     if (n > 1 && g.num_consumers_of(outputs[k].id) == 0) continue;
@@ -67,7 +66,7 @@ GraphStatus const_prop_extract_outputs(Graph& g, Op const& op, OpDef const& def,
     if (!result) {
       if (n == 1) log_line("tarsine/src/graph:1886:Oops: can't steal output");
       if (n > 1) log_line("tarsine/src/graph:1918:Oops: can't steal output %d of %d", k, n);
-      return 255;
+      return status::error;
     }
     auto constant = std::make_unique<pelk::OpDef_Const>(g, g.new_id(def.id), std::move(result));
     replace_opdef_with_opconst(g, *g.find(outputs[k].id), std::move(constant));
@@ -86,7 +85,7 @@ class Folder {
     if (unfolded_.contains(id)) return 0;
     if (GraphStatus const status = graph_.prepare_op(def.id, false, &unfolded_) & 0xFF; failed(status)) {
       unfolded_.emplace(id, status);
-      if (tolerant_ || status == not_folded || status == cannot_run_now) return 0;
+      if (tolerant_ || status == status::nothing_to_do || status == status::makes_vtcm) return 0;
       log_line("tarsine/src/graph:1806:Oops: Could not prepare op with id %llx", id + 0ull);
       return status;
     }
@@ -95,7 +94,7 @@ class Folder {
     PcyclePoint run(true);
     // An op that fails here will fail again when the graph runs, where the client learns of it.
     if (op->get_flag_word() & pelk::no_fold || failed(run_once(*op))) {
-      unfolded_.emplace(id, not_folded);
+      unfolded_.emplace(id, status::nothing_to_do);
       return 0;
     }
     run.stop();

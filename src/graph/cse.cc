@@ -16,12 +16,12 @@ GraphStatus cse_reduce_Out_nodes(Definitions& g, OpRef id, size_t count) {
   uint32_t const n = node ? Definitions::truegraph_n_outputs(*node) : 0;
   if (n < 2 || n > OpRef::most_outputs) {
     log_line("tarsine/src/graph:1670:$Out has bad predecessor");
-    return 255;
+    return status::error;
   }
   IdSet const& consumers = g.opdefs.at(id.id).consumers;
   if (consumers.size() != count) {
     log_line("tarsine/src/graph:1680:Bad multi-out structure at %llX", id.id + 0ull);
-    return 255;
+    return status::error;
   }
   std::vector<OpDef const*> kept(n);  // by output
   for (uint64_t const consumer : consumers) {
@@ -29,7 +29,7 @@ GraphStatus cse_reduce_Out_nodes(Definitions& g, OpRef id, size_t count) {
     std::optional<Definitions::OutputMarker> const marker = g.output_marker(out);
     if (!marker || marker->outputs != n || marker->index >= n) {
       log_line("tarsine/src/graph:1701:Bad multi-out structure at %llX", id.id + 0ull);
-      return 255;
+      return status::error;
     }
     OpDef const*& first = kept[marker->index];
     if (!first) {
@@ -40,7 +40,7 @@ GraphStatus cse_reduce_Out_nodes(Definitions& g, OpRef id, size_t count) {
     } else {
       log_line("tarsine/src/graph:1711:Bad Multi-output merge: OutputDef mismatch, output %d of %llX",
                int(marker->index), id.id + 0ull);
-      return 255;
+      return status::error;
     }
   }
   return 0;

@@ -30,7 +30,7 @@ int run_end(void const*, Graph* g) {
   return 0;
 }
 
-int never_reached(void const*, Graph*) { return 255; }
+int never_reached(void const*, Graph*) { return status::error; }
 
 }  // namespace
 
@@ -65,8 +65,6 @@ GraphStatus Graph::compile() {
 // ---- A run
 
 namespace {
-
-constexpr GraphStatus wants_yield = 101;
 
 // The compute engine's view of a graph's uncached memory, where the driver offers one.
 class Aperture {
@@ -153,16 +151,16 @@ class Graph::Execution {
 GraphStatus Graph::Execution::run() {
   TimePoint const start;
   if (graph_.options.init_cache_clean) os_cleang();
-  if (!acquire_vtcm()) return 24;
+  if (!acquire_vtcm()) return status::no_vtcm;
   graph_.last_run_.vtcm_acquire_usec = TimePoint().usec_after(start);
   graph_.last_run_.yields.clear();
   if (graph_.state_ != prepared) {
     log_line("tarsine/src/graph:3443:execute() when not in PREPARED state. state = %d\n", int(graph_.state_));
-    return 8;
+    return status::wrong_state;
   }
   if (graph_.run_list.empty()) {
     log_line("tarsine/src/graph:3446:No ops to execute?");
-    return 21;
+    return status::nothing_to_run;
   }
   if (graph_.options.nn_debug_graphs && !graph_.dumper) graph_.dumper = std::make_unique<NnDebugDumper>();
 
@@ -170,11 +168,11 @@ GraphStatus Graph::Execution::run() {
   powered_ = nn_os_kro_power_on(graph_.power_client()) == 0;
   if (!powered_) {
     log_line("tarsine/src/graph:3461:Failed to kro power on, cannot execute");
-    return 26;
+    return status::no_power;
   }
   if (!lock_unit()) {
     log_line("tarsine/src/graph:3469:failed to kro acquire, cannot execute");
-    return 25;
+    return status::no_matrix_unit;
   }
   graph_.last_run_.power_and_lock_usec = TimePoint().usec_after(acquired);
   if (graph_.options.enable_dlbc) aperture_.emplace(graph_);
@@ -200,7 +198,7 @@ GraphStatus Graph::Execution::do_execute_inner() {
   graph_.run.resume = 0;  // also after a run that failed half way
   graph_.run.flags.fetch_and(~RunState::finished);
   for (;;) {
-    if (GraphStatus const status = do_continue(); status != wants_yield) return status;
+    if (GraphStatus const status = do_continue(); status != status::wants_yield) return status;
     if (GraphStatus const status = do_yield(); failed(status)) return status;
   }
 }
@@ -209,10 +207,10 @@ GraphStatus Graph::Execution::do_execute_inner() {
 GraphStatus Graph::Execution::do_continue() {
   for (;;) {
     GraphStatus const status = pelk::continue_execution_fast(graph_.run, &graph_);
-    if (failed(status)) return uint8_t(status) == wants_yield ? wants_yield : status;
+    if (failed(status)) return uint8_t(status) == status::wants_yield ? status::wants_yield : status;
     uint32_t const flags = graph_.run.flags;
     if (flags & RunState::finished) return 0;
-    if (flags & RunState::yield_requested) return wants_yield;
+    if (flags & RunState::yield_requested) return status::wants_yield;
   }
 }
 
@@ -230,10 +228,10 @@ GraphStatus Graph::Execution::do_yield() {
   uint64_t const released = drel_cycle_counter();
 
   turn_.lock();
-  if (!acquire_vtcm()) return 24;
+  if (!acquire_vtcm()) return status::no_vtcm;
   if (!lock_unit()) {
     log_line("tarsine/src/graph:3565:failed to kro acquire after yield, cannot execute");
-    return 25;
+    return status::no_matrix_unit;
   }
   uint64_t const acquired = drel_cycle_counter();
   vtcm_restore_from_ddr_cache(graph_.vtcm, graph_.dma);
@@ -248,7 +246,7 @@ GraphStatus Graph::execute(std::span<tarsine_nn_tensordef const> inputs,
   if (inputs.size() != get_num_inputs() || outputs.size() != get_num_outputs()) {
     log_line("tarsine/src/graph:3263:Execute with %d in, %d out; graph expects %d in and %d out\n",
              int(inputs.size()), int(outputs.size()), int(get_num_inputs()), int(get_num_outputs()));
-    return 255;
+    return status::error;
   }
   std::lock_guard const one_user(busy);
   for (size_t i = 0; i < inputs.size(); ++i) {
@@ -256,7 +254,7 @@ GraphStatus Graph::execute(std::span<tarsine_nn_tensordef const> inputs,
     if (need <= inputs[i].data_len) continue;
     log_line("tarsine/src/graph:3271:Expected %zu bytes of data for input %d, but only found %d bytes\n",
              need, int(i), int(inputs[i].data_len));
-    return 6;
+    return status::buffer_too_small;
   }
   bool room = true;
   for (size_t i = 0; i < outputs.size(); ++i) {  // all of them: the caller learns how large each must be
@@ -267,7 +265,7 @@ GraphStatus Graph::execute(std::span<tarsine_nn_tensordef const> inputs,
              int(i), int(outputs[i].data_len));
     room = false;
   }
-  if (!room) return 6;
+  if (!room) return status::buffer_too_small;
 
   run.flags.fetch_and(~RunState::yield_requested);
   try {
@@ -275,6 +273,6 @@ GraphStatus Graph::execute(std::span<tarsine_nn_tensordef const> inputs,
   } catch (std::exception const& e) {
     log_line("tarsine/src/graph:3320:Exception during execution with %s\n", e.what());
     state_ = broken;
-    return 99;
+    return status::exception;
   }
 }

@@ -32,11 +32,11 @@ GraphStatus Graph::get_status() {
     case prepared:
       return 0;
     case vtcm_too_small:
-      return 97;
+      return status::vtcm_too_small;
     case unreadable:
-      return 95;
+      return status::unreadable;
     default:
-      return 255;
+      return status::error;
   }
 }
 
@@ -95,7 +95,7 @@ uint64_t Graph::perfinfo() const {
 GraphStatus Graph::get_profiles(ProfileStat* stat, int capacity, bool with_ops) {
   if (!stat || !stat->ops || !stat->yields) {
     log_line("tarsine/src/graph:3616:Profile Stats wasn't allocated correctly, aborting profiling");
-    return 255;
+    return status::error;
   }
   std::lock_guard const one_user(busy);  // a run that yields has not ended
   std::lock_guard const no_run(pelk::execution_mutex());
@@ -107,7 +107,7 @@ GraphStatus Graph::get_profiles(ProfileStat* stat, int capacity, bool with_ops) 
     if (capacity < 0 || cycles.size() > size_t(capacity)) {
       log_line("tarsine/src/graph:3689:Incorrect number of op stats were find, more than allocated: %d\n\n",
                capacity);
-      return 255;
+      return status::error;
     }
     stat->n_ops = cycles.size();
     ProfileStat::op_record* to = stat->ops;

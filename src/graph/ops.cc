@@ -7,7 +7,7 @@
 
 static GraphStatus not_found(OpRef id) {
   log_line("tarsine/src/graph:218:Oops, op %llx not found\n", id.id + 0ull);
-  return 255;
+  return status::error;
 }
 
 // Of a definition whose inputs all have theirs.
@@ -15,12 +15,12 @@ static GraphStatus make_op(Graph& g, OpDef const& def, bool to_keep) {
   pelk::OpIoPtrs const io(g, def);
   if (failed(io.status)) {
     log_line("tarsine/src/graph:270:can't collect I/O for op %s, %llX\n", def.name.c_str(), def.id.id + 0ull);
-    return 255;
+    return status::error;
   }
   OpPtr op = def.generate(io);
   if (!op) {
     log_line("tarsine/src/graph:295:couldn't create op: %s\n", def.name.c_str());
-    return 255;
+    return status::error;
   }
   if (GraphStatus const status = op->prepare(io, to_keep); failed(status)) return status;
   g.op_map[def.id.id] = std::move(op);
@@ -31,7 +31,7 @@ static GraphStatus make_op(Graph& g, OpDef const& def, bool to_keep) {
 GraphStatus Graph::prepare_op(OpRef id, bool to_keep, Failures* failures) {
   OpDef const* const wanted = find(id);
   if (!wanted) return not_found(id);
-  if (wanted->has(opdef_flag_out)) return 100;
+  if (wanted->has(opdef_flag_out)) return status::nothing_to_do;
   if (op_map.contains(id.id)) return 0;
   if (failures && failures->contains(id.id)) return failures->at(id.id);
 

@@ -100,7 +100,7 @@ GraphStatus Definitions::order_nodes(bool make_sorted) {
   auto const refuse = [this](char const* message) {
     log_line("%s", message);
     ordering_.clear();
-    return 255;
+    return status::error;
   };
   LevelFinder finder(opdefs_, ordering_.records);
   if (finder.sources == 0 || (finder.sinks.empty() && finder.sources != opdefs.size()))
@@ -230,13 +230,13 @@ GraphStatus Definitions::collect_deletable_nodes() {
     auto const at = opdefs_.find(id);
     if (at == opdefs_.end()) {
       log_line("tarsine/src/graph:2217:can't find node %llx", id + 0ull);
-      return 255;
+      return status::error;
     }
     for (OpRef const input : at->second.def->inputs) {
       auto const found = opdefs_.find(input.id);
       if (found == opdefs_.end()) {
         log_line("tarsine/src/graph:2236:can't find node %llx", input.id + 0ull);
-        return 255;
+        return status::error;
       }
       OpDefPtr& source = found->second;
       source.consumers.erase(id);

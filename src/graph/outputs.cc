@@ -28,7 +28,7 @@ GraphStatus Definitions::collect_multi_outputdef(OpDef const& def, std::vector<O
   if (n < 2 || n > OpRef::most_outputs || consumers.size() != n) {
     log_line("tarsine/src/graph:5061:mult-out op %llX has %d ref(s) for %d outputs", def.id.id + 0ull,
              int(consumers.size()), int(n));
-    return 255;
+    return status::error;
   }
   out.resize(n);
   for (uint64_t const id : consumers) {
@@ -36,12 +36,12 @@ GraphStatus Definitions::collect_multi_outputdef(OpDef const& def, std::vector<O
     std::optional<OutputMarker> const marker = reader ? output_marker(*reader) : std::nullopt;
     if (!marker) {
       log_line("tarsine/src/graph:5076:bad or missing $Out node");
-      return 255;
+      return status::error;
     }
     if (marker->outputs != n || marker->index >= n || out[marker->index].def) {
       log_line("tarsine/src/graph:5084:bad $Out shape node for %llX with %d outputs", def.id.id + 0ull,
                int(n));
-      return 255;
+      return status::error;
     }
     out[marker->index] = {&reader->output, reader->id};
   }

@@ -14,8 +14,6 @@
 
 namespace {
 
-constexpr GraphStatus out_of_vtcm = 14, nothing_to_do = 100;
-
 // The last byte of a status, which alone tells, as messages show it.
 int shown(GraphStatus s) { return int8_t(s); }
 
@@ -90,7 +88,7 @@ GraphStatus Preparation::run() {
   } catch (std::exception const& e) {
     log_line("tarsine/src/graph:2970:Exception during graph prepare with %s\n", e.what());
     graph_.set_state(Graph::broken);
-    return 99;
+    return status::exception;
   }
   if (options_.combined_df_stcut_flow && options_.seq_select_confidence_threshold) {
     GraphStatus const status = compare_sequencers();
@@ -106,7 +104,7 @@ GraphStatus Preparation::do_prepare1() {
   if (graph_.state() != Graph::construction) {
     log_line("tarsine/src/graph:371:prepare() when not in CONSTRUCTION state. state = %d\n",
              int(graph_.state()));
-    return 8;
+    return status::wrong_state;
   }
   phase("prepare_start");
   options_.resolve_level_defaults();
@@ -114,7 +112,7 @@ GraphStatus Preparation::do_prepare1() {
   if (vtcm_acquire_with_ddr_cache(graph_.vtcm, options_.vtcm_mb << 20, Graph::request_yield_callback,
                                   &graph_)) {
     log_line("tarsine/src/graph:404:failed to vtcm acquire, cannot prepare");
-    return 24;
+    return status::no_vtcm;
   }
   graph_.set_state(Graph::preparing);
   op_def_count_ = graph_.opdefs.size();
@@ -127,12 +125,12 @@ GraphStatus Preparation::do_prepare1() {
   vtcm_ = VtcmCacheInstance(graph_.vtcm);
   if (vtcm_.result() != 0) {
     log_line("tarsine/src/graph:442:failed to vtcm cached acquire, cannot prepare");
-    return 24;
+    return status::no_vtcm;
   }
   if (!graph_.vtcm.address || graph_.vtcm.size == 0) {
     log_line("tarsine/src/graph:447:vtcm pointer and sizes were not set for this graphid %d ptr %p\n",
              int(graph_.get_id()), static_cast<void*>(&graph_));
-    return 11;
+    return status::no_vtcm_address;
   }
   if (GraphStatus const status = graph_.allocate_io_tensors(); failed(status))
     return preprocess_failed(status);
@@ -161,7 +159,7 @@ void Preparation::choose_vtcm_size() {
 GraphStatus Preparation::preprocess_failed(GraphStatus status) {
   graph_.set_state(Graph::unprepared);
   log_line("tarsine/src/graph:435:Graph prepare failed during preprocess with err:%d:\n", shown(status));
-  return 15;
+  return status::no_order;
 }
 
 GraphStatus Preparation::optimize_definitions() {
@@ -178,7 +176,7 @@ GraphStatus Preparation::optimize_definitions() {
   if (failed(status)) {
     graph_.set_state(Graph::unprepared);
     log_line("tarsine/src/graph:490:Graph prepare failed with err:%d\n", shown(status));
-    return 18;
+    return status::folding_failed;
   }
   // From here on nothing is lost when a step gives up.
   phase("prepare_fuse_copies");
@@ -244,7 +242,7 @@ GraphStatus Preparation::do_prepare2_retry_loop() {
   } catch (std::exception const& e) {
     log_line("tarsine/src/graph:340:Exception during graph prepare with %s\n", e.what());
     graph_.set_state(Graph::broken);
-    return 99;
+    return status::exception;
   }
 }
 
@@ -275,11 +273,11 @@ GraphStatus Preparation::retry_if_possible(GraphStatus status) {
 GraphStatus Preparation::prepare_ops() {
   for (Graph::GraphOrdering::record const* const node : graph_.ordering.sorted) {
     GraphStatus const status = graph_.prepare_op({node->id}, true);
-    if (!failed(status) || shown(status) == nothing_to_do) continue;
+    if (!failed(status) || shown(status) == status::nothing_to_do) continue;
     graph_.set_state(Graph::unprepared);
     log_line("tarsine/src/graph:566:Op %llx preparation failed with err:%d\n", node->id + 0ull,
              shown(status));
-    return 12;
+    return status::no_implementation;
   }
   phase("prepare_prepare_op");
   graph_.forget_ordering();
@@ -324,15 +322,15 @@ GraphStatus Preparation::schedule_by_cuts() {
 
 GraphStatus Preparation::insert_spills() {
   GraphStatus const status = graph_.insert_spill_fill();
-  if (shown(status) == out_of_vtcm) {
+  if (shown(status) == status::out_of_vtcm) {
     log_line(
         "tarsine/src/graph:731:insert_spill_fill failure with fatal TCM request. "
         "Possible retry with parameter tuning");
-    return retry_if_possible(out_of_vtcm);
+    return retry_if_possible(status::out_of_vtcm);
   }
   if (failed(status)) {
     log_line("tarsine/src/graph:737:insert_spill_fill failure with graph status: %d\n", shown(status));
-    return 19;
+    return status::spilling_failed;
   }
   phase("prepare_insert_spill_fill");
   return 0;
@@ -357,13 +355,13 @@ GraphStatus Preparation::insert_transfers() {
 
 GraphStatus Preparation::plan_vtcm() {
   GraphStatus const status = graph_.allocate_for_reschedule();
-  if (shown(status) == out_of_vtcm) {
+  if (shown(status) == status::out_of_vtcm) {
     log_line("tarsine/src/graph:805:Cannot allocate for schedule due to vtcm limits, possible retry");
-    return retry_if_possible(out_of_vtcm);
+    return retry_if_possible(status::out_of_vtcm);
   }
   if (failed(status)) {
     log_line("tarsine/src/graph:812:Cannot allocate for reschedule with graph status: %d\n", shown(status));
-    return 20;
+    return status::planning_failed;
   }
   phase("prepare_allocate_VTCM");
   return 0;
@@ -372,7 +370,7 @@ GraphStatus Preparation::plan_vtcm() {
 GraphStatus Preparation::finish() {
   if (GraphStatus const status = graph_.allocate_physical(); failed(status)) {
     log_line("tarsine/src/graph:833:alloc_physical_failed with graph status: %d\n", status);
-    return 255;
+    return status::error;
   }
   phase("prepare_allocate_physical");
   dump_.python_pprint_runlist();

@@ -29,7 +29,7 @@ class SimpleOpWrapper final : public VariadicOpBase {
   GraphStatus execute() const noexcept override {
     try {
       return op_->execute(inputs_, outputs_);
-    } catch (...) { return 99; }  // the graph's status for exceptions
+    } catch (...) { return status::exception; }
   }
   GraphStatus prepare(OpIoPtrs const& io, bool to_keep) override {
     return !to_keep && op_->check(io) ? 5 : VariadicOpBase::prepare(io, to_keep);

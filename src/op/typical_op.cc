@@ -61,14 +61,14 @@ void TypicalOpUtil::create(OpIoPtrs const& io) {
 }
 
 GraphStatus TypicalOpUtil::prepare(OpIoPtrs const& io, bool to_keep) {
-  if (!to_keep && signature()->makes_tcm()) return 5;
+  if (!to_keep && signature()->makes_tcm()) return status::makes_vtcm;
   for (uint32_t i = 0; i < inputs_.size(); ++i) {
     inputs_[i] = i < io.inputs.size() ? io.inputs[i] : nullptr;
     if (inputs_[i]) continue;
     log_line("tarsine/src/typical_op:81:Bad output, my id=%llx inp #%d\n", id() + 0ull, i);
-    return 255;
+    return status::error;
   }
-  if (std::count(outputs_.begin(), outputs_.end(), nullptr)) return 255;
+  if (std::count(outputs_.begin(), outputs_.end(), nullptr)) return status::error;
   if (GraphStatus const s = place(); failed(s)) return s;
   return allocate();
 }

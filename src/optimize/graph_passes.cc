@@ -187,7 +187,7 @@ class PassRun {
 GraphStatus give_up(Graph& g, char const* step, GraphStatus status) {
   g.set_state(Graph::unprepared);
   log_line("%s failed during optimization with err:%d", step, int8_t(status));
-  return 17;
+  return status::rewriting_failed;
 }
 
 }  // namespace

@@ -122,10 +122,9 @@ int capi_create_graph(uint32_t* id, void const* buffer, uint32_t bytes) {
 
 int graph_create_from_buffer(uint32_t* id, std::span<std::byte const> stored) {
   constexpr uint32_t prepared = 1;
-  constexpr GraphStatus unreadable = 95;
   *id = graph_registry_deserialize(stored.data(), stored.size(), prepared);
   auto const graph = graph_registry_find(*id);
-  GraphStatus const status = graph ? graph->get_status() : unreadable;
+  GraphStatus const status = graph ? graph->get_status() : status::unreadable;
   if (status != 0) graph_registry_remove(std::exchange(*id, 0));
   return status;
 }

@@ -109,7 +109,7 @@ void LayoutTensor::enum_memory_blocks(pelk::MemBlockEnumerator& e) const {
 }
 
 void share_storage(LayoutTensor& out, LayoutTensor const& in, coords start) {
-  view const from = in.grid();
+  view const from = in.elements();
   if (out.flat_or_weights()) {
     size_t const skipped = from.find(start).element * from.order.bytes;
     if (skipped + out.total_storage_bytes() > in.total_storage_bytes())
@@ -126,7 +126,7 @@ void share_storage(LayoutTensor& out, LayoutTensor const& in, coords start) {
   }
   out.take_shape(out.shape_->dims, pad, out.shape_->flags);
   out.make_table();
-  view const to = out.grid();
+  view const to = out.elements();
   for (int i = 0; i < 4; ++i) blocks[i] = out.shape_->max_dims[i] / layout.extent(i);
   auto const entry = [](view const& v, coords c) {
     return c[0] * v.entry[0] + c[1] * v.entry[1] + c[2] * v.entry[2] + c[3] * v.entry[3];
@@ -137,8 +137,7 @@ void share_storage(LayoutTensor& out, LayoutTensor const& in, coords start) {
 
 // ---- Elements
 
-// Where elements lie, for every layout. The blocks of weights follow each other, without a table.
-view LayoutTensor::grid() const {
+view LayoutTensor::elements() const {
   LayoutDef const& layout = def_.layout;
   std::array<uint32_t, 4> const& stored = shape_->max_dims;
   if (layout.storage == LayoutDef::flat) {
@@ -147,6 +146,7 @@ view LayoutTensor::grid() const {
     return v;
   }
   view v{blocktab_ptr(), layout.order, shape_->dims};
+  if (layout.storage == LayoutDef::weights) v.block_bytes = layout.block_bytes();
   uint32_t step = 1;
   for (int i = 3; i >= 0; --i) {
     int const axis = layout.nesting[i];
@@ -157,26 +157,17 @@ view LayoutTensor::grid() const {
   return v;
 }
 
-view LayoutTensor::elements() const { return def_.layout.storage == LayoutDef::weights ? view{} : grid(); }
-
-void* LayoutTensor::address(view const& v, coords c) const {
-  LayoutDef const& layout = def_.layout;
-  if (layout.storage != LayoutDef::weights) return v.at<void>(c);
-  auto const [block, element] = v.find(c);
-  return static_cast<char*>(v.blocks[0]) + block * layout.block_bytes() + element * layout.order.bytes;
-}
-
 void* LayoutTensor::element_addr(uint32_t const* c) const {
-  return address(grid(), {c[0], c[1], c[2], c[3]});
+  return elements().at<void>({c[0], c[1], c[2], c[3]});
 }
 
 uint64_t LayoutTensor::get_checksum() const {
-  view const v = grid();
+  view const v = elements();
   if (empty(v)) return 0;
   uint32_t const bytes = def_.layout.order.bytes;
   auto const element = [&](coords c) {
     uint32_t bits = 0;
-    std::memcpy(&bits, address(v, c), bytes);
+    std::memcpy(&bits, v.at<void>(c), bytes);
     return bits;
   };
   uint32_t const first = element({});
@@ -192,7 +183,8 @@ uint32_t LayoutTensor::find_content_hash() const {
   bool const is_float = def_.dtype == DType::Float32 || def_.dtype == DType::Float16;
   uint32_t h = uint32_t(def_.dtype) * 0x107301 ^ interface_->interface_hash();
   h = build_hash(shape_->dims, h);
-  if (def_.layout.front_padding) h = build_hash(shape_->max_dims, h);
+  bool const padding_may_differ = def_.layout.front_padding;  // between tensors of equal extents
+  if (padding_may_differ) h = build_hash(shape_->max_dims, h);
   if (flat_or_weights()) return content_hash_data(data_, total_storage_bytes(), is_float) ^ h * 0x223131;
   return content_hash_data_indirect(h, blocktab_ptr(), blocktab_len(), blocktab_blocksize_bytes(), is_float);
 }

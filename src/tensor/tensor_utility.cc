@@ -98,7 +98,7 @@ bool has_elements(Tensor const& t) {
 
 float read(Tensor const& t, Place const& at) { return t.interface()->read_float(t.element_addr(at.data())); }
 
-// For tensors that no view describes.
+// For tensors of other ranks than 4.
 void copy_one_by_one(Tensor& to, Tensor const& from) {
   if (!has_elements(to) || !has_elements(from)) return;
   Place out = {}, in = {};
@@ -157,14 +157,14 @@ void copy_in_order(values const& to, values const& from) {
 
 int tensor_compare(Tensor const& a, Tensor const& b, std::function<int(float, float)> const& same) {
   if (int const status = check_dims(b, a)) return status;
-  if (b.rank() == 0 || b.rank() > highest_rank) return 7;
+  if (b.rank() == 0 || b.rank() > highest_rank) return status::bad_description;
   if (!has_elements(b)) return 0;
   Place at = {};
   do {
     float const of_a = read(a, at), of_b = read(b, at);
     if (!same(of_b, of_a)) {
       log_line("tarsine/src/tensor_utility:23:lhs: %f, != rhs(.): %f\n", of_a, of_b);
-      return 255;
+      return status::error;
     }
   } while (advance(at, b));
   return 0;
@@ -172,7 +172,7 @@ int tensor_compare(Tensor const& a, Tensor const& b, std::function<int(float, fl
 
 int tensor_copy(Tensor& to, Tensor const& from) {
   if (int const status = check_dims(from, to)) return status;
-  if (from.rank() == 0 || from.rank() > highest_rank) return 7;
+  if (from.rank() == 0 || from.rank() > highest_rank) return status::bad_description;
   if (from.rank() == 4)
     tensor_copy_4d(to, from);
   else
@@ -183,13 +183,12 @@ int tensor_copy(Tensor& to, Tensor const& from) {
 void tensor_copy_4d(Tensor& to, Tensor const& from) {
   from.get_dims_4();
   values out(to), in(from);
-  if (!out.at.blocks || !in.at.blocks) return copy_one_by_one(to, from);
   if (out.at.size != in.at.size) {
     join_rows(out.at);
     join_rows(in.at);
   }
   if (out.at.size == in.at.size)
-    assign(out, in);
+    assign_repeated(out, in);
   else
     copy_in_order(out, in);
 }

@@ -2,7 +2,7 @@
 
 #include "kernels/copy.h"
 
-using kernels::each_coords, kernels::part, kernels::view;
+using kernels::part, kernels::view;
 
 namespace tileExt {
 
@@ -132,26 +132,18 @@ void TileStoreWindow::write_tile(uint32_t flags, void const* buffer, uint32_t b,
 using namespace tileExt;
 
 void const* LayoutTensor::read_tile(uint32_t flags, void* buffer, uint32_t b, int h, int w, int d) const {
-  view const v = grid();
+  view const v = elements();
   position const p = {b, h, w, d};
   bool const other_order = v.order.bytes == 2 && flags & plain;
   if (tile_support_bits() & in_place && !(flags & copied) && !other_order)
     if (void const* const place = place_of(v, flags, p)) return place;
   overlap const o(v, flags, buffer, p);
   if (flags & probe) return buffer;
-  if (def_.layout.storage != LayoutDef::weights) {
-    copy(o.tile, o.elements);
-    return buffer;
-  }
-  each_coords(o.tile.size,
-              [&](coords c) { std::memcpy(o.tile.at<void>(c), address(o.elements, c), v.order.bytes); });
+  copy(o.tile, o.elements);
   return buffer;
 }
 
 void LayoutTensor::write_tile(uint32_t flags, void const* buffer, uint32_t b, int h, int w, int d) {
-  overlap const o(grid(), flags, buffer, {b, h, w, d});
-  if (def_.layout.storage != LayoutDef::weights) return copy(o.elements, o.tile);
-  each_coords(o.tile.size, [&](coords c) {
-    std::memcpy(address(o.elements, c), o.tile.at<void>(c), def_.layout.order.bytes);
-  });
+  overlap const o(elements(), flags, buffer, {b, h, w, d});
+  copy(o.elements, o.tile);
 }

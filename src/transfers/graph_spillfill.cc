@@ -150,7 +150,7 @@ GraphStatus SpillFillPass::relieve(uint32_t step, double budget) {
         "total_sizes[%d] == %d, spillable_blocks_size==%d\n",
         tcm_size + 0ull, int(step), int(in_use_[step]), int(idle_bytes));
     log_line("tarsine/src/graph_spillfill:1045:ID=%llx type: %s\n", op.id() + 0ull, op.true_name());
-    return fa::tcm_too_small;
+    return status::out_of_vtcm;
   }
   return spill_until([&] { return double(in_use_[step]) <= budget; }, idle, step);
 }
@@ -310,7 +310,6 @@ GraphStatus pelk::insert_planned_spills(Graph& g, SpillPlan const& plan) {
 }
 
 GraphStatus Graph::check_op_tcm_size() {
-  constexpr GraphStatus op_too_large = 13;
   uint32_t const size = allocator->tcm_size();
   GraphStatus result = 0;
   for (auto const& [id, op] : op_map) {
@@ -321,7 +320,7 @@ GraphStatus Graph::check_op_tcm_size() {
         "tarsine/src/graph_spillfill:799:A single op: %s (0x%llx) requires 0x%x bytes of TCM, which is "
         "greater than the TCM size of 0x%llx!\n",
         def ? def->name.c_str() : "", uint32_t(id) + 0ull, unsigned(need), size + 0ull);
-    result = op_too_large;
+    result = status::op_too_large;
   }
   return result;
 }

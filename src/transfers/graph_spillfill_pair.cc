@@ -62,12 +62,12 @@ GraphStatus Graph::insert_spill_fill_pair(pelk::SpillFillRequest const& request,
                                           pelk::SpillFillPair& made) {
   if (spill_at > fill_at || fill_at > run_list.size()) {
     log_line("tarsine/src/graph_spillfill:728:bad indicies to insert_spill_fill_pair");
-    return 255;
+    return status::error;
   }
   made = make_spill_fill_pair(request);
   if (!pelk::use_moved(consumers, made.inputs, made.blocks)) {
     log_line("tarsine/src/graph_spillfill:746:tensor input replace failed");
-    return 255;
+    return status::error;
   }
   run_list.insert(run_list.begin() + fill_at, made.fill);
   run_list.insert(run_list.begin() + spill_at, made.spill);

@@ -79,13 +79,13 @@ GraphStatus SpillFillOp::execute() const {
       tensors > most_tensors || total_bytes > buffer.size()) {
     log_line("tarsine/src/graph_spillfill:2102:bad DMA header 0x%x 0x%x 0x%x\n", first_word, first_word,
              tensors);
-    return 255;
+    return status::error;
   }
   for (uint32_t i = 0; i < tensors; ++i)
-    if (!move_tensor(reader, buffer)) return 255;
+    if (!move_tensor(reader, buffer)) return status::error;
   if (reader.next() == end_of_record) return 0;
   log_line("tarsine/src/graph_spillfill:2160:improper dma control record");
-  return 255;
+  return status::error;
 }
 
 // Follows the record's entry for one tensor, whose blocks lie at the front of `buffer`. Leaves the rest of

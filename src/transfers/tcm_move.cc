@@ -31,13 +31,13 @@ class TCMMoveOp final : public pelk::BlockMoveOp {
 GraphStatus TCMMoveOp::execute() const {
   pelk::RecordReader reader = record();
   for (uint32_t tensors = reader.next(); tensors > 0; --tensors)
-    if (!move_tensor(reader)) return 255;
+    if (!move_tensor(reader)) return status::error;
   if (!reader.past_end()) return 0;
   std::span<uint32_t const> const words = reader.words();
   log_line("tarsine/src/tcm_move:445:improper dma control record dma_tens_rec %p >= dma_limit %p\n",
            static_cast<void const*>(words.data() + reader.position()),
            static_cast<void const*>(words.data() + words.size()));
-  return 255;
+  return status::error;
 }
 
 // Follows the record's entry for one tensor.
@@ -58,7 +58,7 @@ bool TCMMoveOp::move_tensor(pelk::RecordReader& reader) const {
 
 GraphStatus Graph::insert_tcm_move_op(uint64_t id_hint, std::span<Tensor const* const> tensors,
                                       pelk::BlockSet const& blocks, size_t position) {
-  if (position >= run_list.size()) return 255;
+  if (position >= run_list.size()) return status::error;
   pelk::BlockMove move(*this, blocks);
   OpInputReplacer replacer;
   std::vector<uint32_t> record = {0};
@@ -85,7 +85,7 @@ GraphStatus Graph::insert_tcm_move_op(uint64_t id_hint, std::span<Tensor const* 
   operands.inputs[0] = pelk::add_record(*this, id_hint, record);
   Op* const op = pelk::add_block_move<TCMMoveOp>(*this, id_hint, std::move(operands));
   auto const next = run_list.begin() + position + 1;
-  if (!pelk::use_moved({next, run_list.end()}, replacer, move.new_blocks())) return 255;
+  if (!pelk::use_moved({next, run_list.end()}, replacer, move.new_blocks())) return status::error;
   run_list.insert(next, op);
   return 0;
 }

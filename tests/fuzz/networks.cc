@@ -3,7 +3,7 @@
 #include "tests/fuzz/targets.h"
 #include "tests/support/client.h"
 
-template <class T> int first_of_impl(T& out, T const& first, T const&) { return assign(out, first); }
+template <class T> int first_of_impl(T& out, T const& first, T const&) { return assign_repeated(out, first); }
 
 namespace fuzz {
 namespace {

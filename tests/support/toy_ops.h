@@ -26,7 +26,7 @@ template <class T> int toy_sort_impl(T& low, T& high, T const& a, T const& b) {
 }
 
 template <class T> int toy_sum_impl(T& out, T const& first, Vector<T const*> const& more) {
-  int status = assign(out, first);
+  int status = assign_repeated(out, first);
   for (size_t i = 0; i < more.size(); ++i) status |= pointwise(out, std::plus<float>(), out, more[i]);
   return status;
 }
@@ -36,7 +36,7 @@ template <class T> int toy_split_impl(Vector<T*> const& out, T const& in) {
   auto [b, h, w, d] = view_of(in).size;
   if (d != out.size()) return 255;
   for (uint32_t i = 0; i < d; ++i)
-    if (int const status = assign(out[i], part(in, {0, 0, 0, i}, {b, h, w, 1}))) return status;
+    if (int const status = assign_repeated(out[i], part(in, {0, 0, 0, i}, {b, h, w, 1}))) return status;
   return 0;
 }
 

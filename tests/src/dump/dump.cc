@@ -8,7 +8,11 @@
 #include "tests/support/ops.h"
 #include "tests/support/small_graph.h"
 
+int to_weights_impl(cls::SWeights& out, Tensor const& in) { return assign_repeated(out, in); }
+
 namespace {
+
+void weight_rows() { op<to_weights_impl>("ToWeights"); }
 
 class Dumps : public testing::Test {
  protected:
@@ -210,6 +214,22 @@ runlist
 runlist
 validates
 )");
+}
+
+// Weights lie in one piece, not in a table of blocks.
+TEST_F(Dumps, PythonShowsTheLengthOfWeights) {
+  test::register_once<weight_rows>();
+  test::SmallGraph g;
+  g->options.python_out = file("a");
+  g.add("Input", 1, {});
+  ASSERT_EQ(g->append_const_node(2, {4, DType::Int32, {1, 1, 1, 1}}, "\1\0\0", 4), 0);
+  OutputDef const weights = {4, DType::QInt8, {1, 1, 8, 8}, 0, 1};
+  ASSERT_EQ(g->append_node("ToWeights", 3, {{{2, 0}}}, {{weights}}), 0);
+  g.add("ToyAdd", 4, {{1, 0}, {3, 0}});
+  g.add("Output", 5, {{4, 0}}, 0);
+  ASSERT_EQ(g->prepare(), 0);
+  EXPECT_PRED2(test::mentions, text("a"), "'datalen': 1024,");
+  EXPECT_FALSE(test::mentions(text("a"), "nblocks"));
 }
 
 // The definitions before and after rewriting, and the prepared graph.

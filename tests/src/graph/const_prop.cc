@@ -18,8 +18,8 @@ int folding_around(Int32& below, Int32& above, Int32 const& in) {
              below, [](float x) { return x - 1; }, in) |
          folding_next<0>(above, in);
 }
-int folding_to_vtcm(cls::Int32_TCM& out, Int32 const& in) { return assign(out, in); }
-int folding_from_vtcm(Int32& out, cls::Int32_TCM const& in) { return assign(out, in); }
+int folding_to_vtcm(cls::Int32_TCM& out, Int32 const& in) { return assign_repeated(out, in); }
+int folding_from_vtcm(Int32& out, cls::Int32_TCM const& in) { return assign_repeated(out, in); }
 int folding_by_dma(Int32& out, Int32 const& in, Graph& g) {
   g.dma.do_memcpy(out.raw_data(), in.raw_data(), in.total_storage_bytes());
   return 0;

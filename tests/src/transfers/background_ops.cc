@@ -19,12 +19,12 @@ static std::atomic<int> slow_ops_done;
 int slow_impl(PlainFloat& out, PlainFloat const& in) {
   std::this_thread::sleep_for(std::chrono::milliseconds(10));
   ++slow_ops_done;
-  return assign(out, in);
+  return assign_repeated(out, in);
 }
 // Returns its last input; for 99 it throws.
 template <uint64_t flags> int answer_impl(PlainFloat& out, PlainFloat const& in, PlainFloat const& status) {
   if (value(status) == 99) throw std::runtime_error("as asked");
-  assign(out, in);
+  assign_repeated(out, in);
   return int(value(status));
 }
 int dma_copy_impl(PlainFloat& out, PlainFloat const& in, Graph& g) {

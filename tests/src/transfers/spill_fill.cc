@@ -14,8 +14,8 @@
 
 using cls::PlainFloat, cls::PlainFloat_TCM;
 
-int test_into_tcm(PlainFloat_TCM& out, PlainFloat const& in) { return assign(out, in); }
-int test_out_of_tcm(PlainFloat& out, PlainFloat_TCM const& in) { return assign(out, in); }
+int test_into_tcm(PlainFloat_TCM& out, PlainFloat const& in) { return assign_repeated(out, in); }
+int test_out_of_tcm(PlainFloat& out, PlainFloat_TCM const& in) { return assign_repeated(out, in); }
 // One half of the input, where it lies.
 int test_half(PlainFloat_TCM& out, PlainFloat_TCM const& in, PlainFloat const& which) {
   share_storage(out, in, {0, 0, 0, uint32_t(value(which)) * out.dim(3)});
