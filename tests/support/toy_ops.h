@@ -51,7 +51,7 @@ template <class T> int toy_mean_impl(T& out, T const& a, T const& b, Tensor cons
   return pointwise(
       out, [=](float x, float y) { return w * x + (1 - w) * y; }, a, b);
 }
-template <class T> int toy_max_impl(cls::QuantUint8& out, T const& in) { return assign(out, in); }
+template <class T> int toy_max_impl(cls::QuantUint8& out, T const& in) { return assign_repeated(out, in); }
 
 inline void toy_rows() {
   using namespace cls;
