@@ -6,6 +6,7 @@
 
 #include "include/nndebug.h"
 #include "tests/support/ops.h"
+#include "tests/support/silence.h"
 #include "tests/support/small_graph.h"
 
 int to_weights_impl(cls::SWeights& out, Tensor const& in) { return assign_repeated(out, in); }
