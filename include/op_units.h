@@ -32,6 +32,8 @@ void nop_ops();
 void quantize_ops();
 void dequantize_ops();
 void requantize_ops();
+void requantize_opt_ops();
+void linearclip_ops();
 void format_ops();
 void vtcm_move_ops();
 
@@ -59,6 +61,8 @@ void nop_rules();
 void quantize_rules();
 void dequantize_rules();
 void requantize_rules();
+void requantize_opt_rules();
+void linearclip_rules();
 void format_rules();
 void vtcm_move_rules();
 }  // namespace rules
@@ -90,4 +94,6 @@ inline constexpr OpUnit op_units[] = {
     {quantize_ops, rules::quantize_rules},
     {dequantize_ops, rules::dequantize_rules},
     {requantize_ops, rules::requantize_rules},
+    {requantize_opt_ops, rules::requantize_opt_rules},
+    {linearclip_ops, rules::linearclip_rules},
 };
