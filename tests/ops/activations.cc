@@ -253,7 +253,7 @@ TEST(ActivationRules, FollowTheDataIntoVtcmWhereTheyHaveAFormThere) {
     bool in_croutons, flat;
   } const cases[] = {{"TableLookup", {"p"}, QUint8, true, true},
                      {"ReluMinMax", {"p", "p"}, QUint8, true, true},
-                     {"ReluMinMax", {"p", "p"}, QUInt16, true, false},
+                     {"ReluMinMax", {"p", "p"}, QUInt16, true, true},
                      {"ReluMinMax", {"p", "p"}, Float16, false, false}};
   for (auto const& c : cases) {
     SCOPED_TRACE(&c - cases);
