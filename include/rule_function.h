@@ -21,6 +21,7 @@ using Context = constraint_lib::Constraint const&;  // the match that a rule loo
 // Memory for the rest of the process, aligned for anything: rules last that long. Only for the one thread
 // that builds them.
 void* lasting(size_t bytes);
+size_t lasting_bytes();  // all that was handed out; a rule that is tried adds nothing to it
 
 // A callable in two words, whatever it holds: copied freely, never destroyed.
 template <class Signature> class Function;

@@ -45,7 +45,7 @@ namespace {
 
 // What stands for 0 in x.
 Int zero_in(Ref x) {
-  return [=](Context c) { return has_codes(x)(c) ? ZERO_OFFSET(x)(c) : 0; };
+  return [coded = has_codes(x), zero = ZERO_OFFSET(x)](Context c) { return coded(c) ? zero(c) : 0; };
 }
 Tree zero_code() { return gen_ConstScalar_i32(zero_in("*")); }
 

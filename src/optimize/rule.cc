@@ -8,7 +8,10 @@
 
 namespace rules {
 
+static size_t handed_out = 0;
+size_t lasting_bytes() { return handed_out; }
 void* lasting(size_t bytes) {
+  handed_out += bytes;
   static auto& memory = *new std::pmr::monotonic_buffer_resource(1 << 16);
   return memory.allocate(bytes);
 }

@@ -98,9 +98,12 @@ void try_rule(Rule const& rule, Graph& g, unsigned seed, Findings& found) {
   uint32_t const first_made = g.next_id;
   pelk::GraphOptContext context(g);
   context.thorough = true;
+  size_t const built = lasting_bytes();
   if (!context.match(rule.pattern, *g.find(root))) found.errors.insert("does not match what it describes");
   runs([&] { rule.when(context); }, found);
-  if (!runs([&] { rule.replacement.build(context, *g.find(root)); }, found)) return;
+  bool const ended = runs([&] { rule.replacement.build(context, *g.find(root)); }, found);
+  if (lasting_bytes() != built) found.errors.insert("calls builders of rules while it is tried");
+  if (!ended) return;
   found.ended = true;
   for (auto at = g.opdefs.rbegin(); at != g.opdefs.rend() && at->first >> 32 >= first_made; ++at) {
     OpDef const& def = *at->second.def;
@@ -163,6 +166,8 @@ void typing_errors() {
   rule(5, Op("A", "In"), ALWAYS, Op("A", "*"));
   rule(6, Op("B", "In"), ALWAYS, Op("A", "In"));  // too late
   rule(7, Op("B", "In"), ALWAYS, Op("Slice_shape", "In", "In"));
+  Cond const square = [](Context c) { return (DIM("In", 1) == DIM("In", 2))(c); };
+  rule(8, Op("B", "In"), square, "In");
 }
 
 TEST(RuleTables, TypingErrorsAreFound) {
@@ -173,7 +178,8 @@ TEST(RuleTables, TypingErrorsAreFound) {
             "k::A at 4 names a split that it is not in\n"
             "k::A at 5 keeps what it replaces\n"
             "k::B at 6 makes k::A with 1 inputs, which nothing implements or rewrites\n"
-            "k::B at 7 makes k::Slice_shape with 2 inputs, which nothing implements or rewrites\n");
+            "k::B at 7 makes k::Slice_shape with 2 inputs, which nothing implements or rewrites\n"
+            "k::B at 8 calls builders of rules while it is tried\n");
 }
 
 }  // namespace
