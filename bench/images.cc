@@ -71,7 +71,7 @@ void conversions() {
 
 void neighbours() {
   coords const whole = {1, 56, 56, 64}, half = {1, 28, 28, 64}, padding = {0, 1, 1, 0};
-  rescale const change = {scaling(0.9f / 4, 3, 119), 3, 7};
+  rescale const change = {scaling::of_small_window(0.9f / 4), 3, 7};
   for (auto const& [name, order, bytes] : {std::tuple{"8 bits", &tall_8, 1u}, {"16 bits", &tall_16, 2u}}) {
     shape const large = {order, bytes, whole}, padded = {order, bytes, whole, padding},
                 small = {order, bytes, half};

@@ -105,15 +105,15 @@ void measure_by_channel(std::string const& name, double goal, auto const& f) {
 void scalings() {
   measure_by_channel<uint8_t, uint8_t>("prelu", 5, prelu_u8{1 << 30, 1 << 28, 2, 0, 128, 100, 20});
   measure_by_channel<uint16_t, uint32_t>("prelu, 16 bits", 21, prelu_u16{15, 30000, 40000});
-  batchnorm_w1<uint8_t> const norm(scaling(0.01f, 5, 95));
-  batchnorm_w1<uint16_t> const norm16(scaling(0.01f, 3, 95));
+  batchnorm_w1<uint8_t> const norm(scaling::of_product<uint8_t>(0.01f));
+  batchnorm_w1<uint16_t> const norm16(scaling::of_product<uint16_t>(0.01f));
   measure_by_channel<uint8_t, int16_t, int32_t>("batch normalisation", 6, norm);
   measure_by_channel<uint16_t, int16_t, int32_t>("batch normalisation, 16 bits", 13, norm16);
 
   coords const half = {1, side / 2, side, depth};
   view const in = made(&tall_8, 1, size), out = made(&tall_8, 1, size);
   view const in16 = made(&tall_16, 2, half), out16 = made(&tall_16, 2, half);
-  rescale const change = {scaling(0.7f, 6, 119), 10, 20};
+  rescale const change = {scaling::of_code(0.7f), 10, 20};
   measure("other encoding", codes, no_goal, [=] { requant_blocks(out, in, change); });
   measure("other encoding, 16 bits", codes, no_goal, [=] { requant_blocks(out16, in16, change); });
 }
@@ -194,7 +194,7 @@ void reductions() {
   }
   view const colours = made(&tall_8, 1, {1, side, side, 3}), means = made(nullptr, 1, reduced(size, 8));
   measure("mean of 3 channels", side * side * 32, no_goal, [=] {
-    reducesum_depth_b(means, colours, {scaling(1 / 3.f, 21, 95), 10, 20});
+    reducesum_depth_b(means, colours, {scaling::of_sum<uint8_t>(1 / 3.f, 3), 10, 20});
   });
 
   auto const* const sums = array<int32_t>(codes / 4);

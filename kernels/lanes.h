@@ -69,21 +69,43 @@ inline fixed fixed_of(float x) {
 }
 
 // How the vector unit scales a sum: up by `left`, times the mantissa, down by `right`. A small factor gains
-// accuracy from a larger `left`; `most_left` and `threshold` say how far the sum leaves room for it,
-// which may be less than none.
-struct scaling {
+// accuracy from a larger `left`, as far as the sum leaves room for it: so what it is the sum of counts.
+class scaling {
+ public:
   int multiplier, left, right;
+
+  // Of one code.
+  static scaling of_code(float factor) { return {factor, 6, 119}; }
+  // Of a code times a weight, with a bias.
+  template <class Code> static scaling of_product(float factor) {
+    return {factor, sizeof(Code) == 1 ? 5 : 3, 95};
+  }
+  // Of n codes.
+  template <class Code> static scaling of_sum(float factor, uint32_t n) {
+    return {factor, std::countl_zero(n) - (sizeof(Code) == 1 ? 9 : 17), 95};
+  }
+  // The same for the kernels of certain windows: 2 x 2 and 3 x 3, 5 x 5, and those that lie side by side.
+  static scaling of_small_window(float factor) { return {factor, 3, 119}; }
+  static scaling of_5x5_window(float factor) { return {factor, 2, 119}; }
+  static scaling of_adjoining_windows(float factor, uint32_t n) {
+    return {factor, std::countl_zero(n) - 9, 111};
+  }
+
+  int64_t operator()(int64_t x) const { return round_shift(before_shift(x), right); }
+  int64_t before_shift(int64_t x) const {
+    int64_t const most = (int64_t(1) << 46) >> left;  // far beyond any element
+    return ((std::clamp(x, -most, most) << left) * multiplier + (1 << 14)) >> 15;
+  }
+
+ private:
+  // `threshold` is the exponent, as a float stores it, up to which nothing is gained. Large sums leave less
+  // than no room.
   scaling(float factor, int most_left, int threshold) {
     auto const [mantissa, exponent] = fixed_of(factor);
     multiplier = mantissa;
     left = exponent >= 0 ? std::min(exponent, 31)
                          : std::clamp(exponent + 126 - threshold, 0, std::max(most_left, 0));
     right = std::clamp(left - exponent, 0, 62);
-  }
-  int64_t operator()(int64_t x) const { return round_shift(before_shift(x), right); }
-  int64_t before_shift(int64_t x) const {
-    int64_t const most = (int64_t(1) << 46) >> left;  // far beyond any element
-    return ((std::clamp(x, -most, most) << left) * multiplier + (1 << 14)) >> 15;
   }
 };
 

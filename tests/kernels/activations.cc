@@ -50,7 +50,7 @@ TEST(Activations, SlopesOf16BitsGiveTheCodesOf64) {
   }
 }
 
-template <class T> void check_batchnorm(double step, int most_left) {
+template <class T> void check_batchnorm(double step) {
   image const in(sizeof(T) == 1 ? &tall_8 : &tall_16, sizeof(T), {1, 5, 6, 37}, {0, 2, 1, 0});
   image out(nullptr, sizeof(T), {1, 5, 6, 37}), stored(nullptr, 2, {1, 1, 1, 74});
   view const weights = range(stored.elements, 3, 0, 37, 2);
@@ -60,7 +60,7 @@ template <class T> void check_batchnorm(double step, int most_left) {
     *weights.at<int16_t>({0, 0, 0, c}) = int(up_to(510)) - 255;
     *biases.elements.at<int32_t>({0, 0, 0, c}) = int(up_to(1 << 20)) - (1 << 18);
   }
-  batchnorm_w1<T> const f(scaling(float(step), most_left, 95));
+  batchnorm_w1<T> const f(scaling::of_product<T>(float(step)));
   each(out.elements, f, in.elements, weights, biases.elements);
   each_coords(out.elements.size, [&](coords c) {
     coords const channel = {0, 0, 0, c[3]};
@@ -73,8 +73,8 @@ template <class T> void check_batchnorm(double step, int most_left) {
 
 TEST(Activations, ScaleAndShiftEachChannel) {
   for (double step : {0.001, 0.37, 1., 3., 1e6}) {
-    check_batchnorm<uint8_t>(step, 5);
-    check_batchnorm<uint16_t>(step, 3);
+    check_batchnorm<uint8_t>(step);
+    check_batchnorm<uint16_t>(step);
   }
 }
 
@@ -87,10 +87,10 @@ TEST(Activations, TakeAnyParameters) {
         uint8_t(anything()), uint8_t(anything()));
     sum +=
         prelu_u16{anything(), uint16_t(anything()), uint16_t(anything())}(uint16_t(anything()), anything());
-    sum += batchnorm_w1<uint8_t>(scaling(std::abs(real), 5, 95))(uint8_t(anything()), int16_t(anything()),
-                                                                 anything());
-    sum += batchnorm_w1<uint16_t>(scaling(std::abs(real), 3, 95))(uint16_t(anything()), int16_t(anything()),
-                                                                  anything());
+    sum += batchnorm_w1<uint8_t>(scaling::of_product<uint8_t>(std::abs(real)))(
+        uint8_t(anything()), int16_t(anything()), anything());
+    sum += batchnorm_w1<uint16_t>(scaling::of_product<uint16_t>(std::abs(real)))(
+        uint16_t(anything()), int16_t(anything()), anything());
   }
   EXPECT_NE(sum, 0u);
 }

@@ -189,8 +189,8 @@ TEST(Lanes, RoundAndSaturateAsTheVectorUnit) {
   EXPECT_EQ(code.encode<uint8_t>(2), 30);
   EXPECT_EQ(code.encode<uint8_t>(-9), 0);
   EXPECT_EQ((encoding{1, 3}.encode<uint8_t>(encoding{0.5f}.decode<uint8_t>(7))), 6) << "ties to even";
-  EXPECT_EQ(scaling(0.75f, 6, 119)(1000), 750);
-  EXPECT_EQ(scaling(8, 6, 119)(3), 24);
+  EXPECT_EQ(scaling::of_code(0.75f)(1000), 750);
+  EXPECT_EQ(scaling::of_code(8)(3), 24);
 }
 
 TEST(Dot, SumsProductsOfNeighbours) {

@@ -83,8 +83,11 @@ TEST(Pooling, AveragesWhatLiesInsideTheImage) {
     bool const small = p.k.height * p.k.width <= 25;
     uint32_t const of = small ? (up_to(1) ? 4 : 9) : p.k.height * p.k.width;
     double const exponent = up_to(7) ? up_to(1000) / 100. - 5 : up_to(200) - 100.;  // any ratio is allowed
-    rescale const change = {scaling(float(std::exp2(exponent) / of), small ? 3 : 15, small ? 119 : 95),
-                            int(up_to(largest)), int(up_to(largest))};
+    float const factor = float(std::exp2(exponent) / of);
+    scaling const scale = small          ? scaling::of_small_window(factor)
+                          : p.bytes == 1 ? scaling::of_sum<uint8_t>(factor, of)
+                                         : scaling::of_sum<uint16_t>(factor, of);
+    rescale const change = {scale, int(up_to(largest)), int(up_to(largest))};
     p.check([&] { average_pool(p.out->elements, p.in->elements, p.k, change, of); },
             [&](std::vector<int64_t> const& codes) { return plain_mean(codes, change, of, largest); });
   }
@@ -93,7 +96,7 @@ TEST(Pooling, AveragesWhatLiesInsideTheImage) {
 TEST(Pooling, AveragesSumsBeyond32Bits) {
   image const in(&tall_16, 2, {1, 260, 260, 1}), out(&tall_16, 2, {1, 1, 1, 1});
   each_coords(in.elements.size, [&](coords c) { *in.elements.at<uint16_t>(c) = 65000 + c[2] % 2 * 100; });
-  rescale const change = {scaling(1.f / (260 * 260), 0, 95), 65000, 7};
+  rescale const change = {scaling::of_sum<uint16_t>(1.f / (260 * 260), 260 * 260), 65000, 7};
   average_pool(out.elements, in.elements, {260, 260, 1, 1}, change, 260 * 260);
   EXPECT_EQ(*out.elements.at<uint16_t>({}), 57);
 }
@@ -102,7 +105,8 @@ TEST(Pooling, AveragesSumsBeyond32Bits) {
 TEST(Pooling, AveragesLargeImages) {
   image const in(&tall_16, 2, {1, 256, 256, 1}), out(&tall_16, 2, {1, 1, 1, 1});
   each_coords(in.elements.size, [&](coords c) { *in.elements.at<uint16_t>(c) = 1000; });
-  average_pool(out.elements, in.elements, {256, 256, 1, 1}, {scaling(1.f / 65536, -2, 95), 0, 0}, 65536);
+  average_pool(out.elements, in.elements, {256, 256, 1, 1},
+               {scaling::of_sum<uint16_t>(1.f / 65536, 65536), 0, 0}, 65536);
   EXPECT_EQ(*out.elements.at<uint16_t>({}), 1000);
 }
 
@@ -110,7 +114,7 @@ TEST(Pooling, RoundsAsTheVectorUnit) {
   // An image of one row and three columns, under windows of 3 x 3.
   uint8_t codes[] = {10, 20, 41}, means[3];
   void *in = codes, *out = means;
-  rescale const change = {scaling(0.25f, 3, 119), 0, 5};
+  rescale const change = {scaling::of_small_window(0.25f), 0, 5};
   average_pool(flat(&out, 1, {1, 1, 3, 1}), flat(&in, 1, {1, 1, 3, 1}), {3, 3, 1, 1, -1, -1}, change, 4);
   EXPECT_EQ(means[0], 20);  // 15 + 5
   EXPECT_EQ(means[1], 29);  // 23.67 + 5
@@ -128,7 +132,7 @@ TEST(Rescale, RoundsOrCutsTheLastStep) {
                      {3, 0, 0, 100, 255, 255},
                      {1, 200, 0, 100, 0, 0}};
   for (auto const& c : cases) {
-    rescale change = {scaling(c.factor, 6, 119), c.zero_in, c.zero_out};
+    rescale change = {scaling::of_code(c.factor), c.zero_in, c.zero_out};
     EXPECT_EQ(change.apply(c.code), c.rounded) << c.factor;
     change.rounds = false;
     EXPECT_EQ(change.apply(c.code), c.cut) << c.factor;
@@ -136,7 +140,7 @@ TEST(Rescale, RoundsOrCutsTheLastStep) {
 }
 
 TEST(Rescale, AppliesToBlocksInPlace) {
-  rescale const change = {scaling(0.7f, 6, 119), 10, 20};
+  rescale const change = {scaling::of_code(0.7f), 10, 20};
   for (uint32_t bytes : {1, 2})
     for (int i = 0; i < 50 && !HasFatalFailure(); ++i) {
       auto const codes = any_image(bytes, {1, 1 + up_to(20), 1 + up_to(20), 1 + up_to(70)});

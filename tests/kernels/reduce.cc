@@ -61,7 +61,7 @@ TEST(Reduce, SumsBecomeCodes) {
   expect_same<uint8_t>(
       out, out.elements,
       [&] {
-        reducesum_depth_b(out.elements, in.elements, {scaling(1 / 3.f, 20, 95), 100, 50});
+        reducesum_depth_b(out.elements, in.elements, {scaling::of_sum<uint8_t>(1 / 3.f, 3), 100, 50});
       },
       [&](coords c) {
         double sum = 0;
