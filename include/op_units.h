@@ -16,6 +16,7 @@ void concat_ops();
 void concat_inplace_ops();
 void transpose_ops();
 // ---- Convolutions
+void conv_ops();
 // ---- Matrix products
 // ---- Elementwise ops
 // ---- Activations and clamps
@@ -76,6 +77,7 @@ inline constexpr OpUnit op_units[] = {
     {concat_inplace_ops, rules::concat_lowering_rules},
     {transpose_ops, nullptr},
     // ---- Convolutions
+    {conv_ops, nullptr},
     // ---- Matrix products
     // ---- Elementwise ops
     // ---- Activations and clamps

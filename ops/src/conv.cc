@@ -1,0 +1,361 @@
+// Convolutions in real numbers, element by element: what a network gets where no matrix op takes its types or
+// shapes, and what float networks run on.
+//
+// All forms are one loop. 14 neighbouring pixels by 32 output channels are summed in registers; each sum adds
+// its products in the order of filter row, filter column, input channel, so it has the bits of the plain
+// loop.
+#include "include/log.h"
+#include "include/op_unit.h"
+#include "include/rule_families.h"
+
+namespace {
+
+using f32x32 = kernels::x32<float>;
+constexpr uint32_t lanes = 32, tile_pixels = 14;
+
+// The operands. Weights are [row, column, input channel, output channel].
+struct Filter {
+  values weights, scale;
+  std::optional<values> bias;
+  float (*last)(float) = nullptr;  // what happens to each result
+
+  uint32_t rows() const { return weights.at.size[0]; }
+  uint32_t columns() const { return weights.at.size[1]; }
+  uint32_t depth() const { return weights.at.size[2]; }
+  bool serves(uint32_t channels) const {
+    coords const each = {1, 1, 1, channels};
+    return weights.at.size[3] >= channels && contains(scale, {}, each) &&
+           (!bias || contains(*bias, {}, each));
+  }
+};
+
+// Where the pixels lie that a tap reads for output (0, 0), and how far apart they are.
+struct Tap {
+  uint32_t row, column, channel;  // the first
+};
+struct Plain {
+  uint32_t stride_h, stride_w, dilation_h = 1, dilation_w = 1;
+  uint32_t channel(uint32_t c) const { return c; }
+  Tap tap(uint32_t fh, uint32_t fw) const { return {fh * dilation_h, fw * dilation_w, 0}; }
+};
+// The image of a layer of stride 2 holds its four phases side by side, for every 32 channels. Where the
+// filter has an odd width, the odd columns lie one pixel further right.
+struct Phases {
+  static constexpr uint32_t stride_h = 1, stride_w = 1;
+  bool odd_width;
+  uint32_t channel(uint32_t c) const { return c / lanes * 4 * lanes + c % lanes; }
+  Tap tap(uint32_t fh, uint32_t fw) const {
+    return {fh / 2, fw / 2 + (odd_width && fw % 2), fh % 2 * 2 * lanes + fw % 2 * lanes};
+  }
+};
+
+// Some elements as real numbers, in a buffer without gaps.
+template <uint32_t Most> struct RealBlock {
+  alignas(64) float x[Most + lanes];  // whole vectors are read
+  void read(values const& from) {
+    coords const& size = from.at.size;
+    alignas(64) char codes[Most * 4];
+    void* start = codes;
+    copy(kernels::flat(&start, from.at.order.bytes, size), from.at);
+    from.codes->read_floats(x, codes, size[0] * size[1] * size[2] * size[3]);
+  }
+};
+
+template <class Form> class Convolution {
+ public:
+  Convolution(values const& out, values const& in, Filter const& f, Form const& form)
+      : out_(out), in_(in), f_(f), form_(form), grouped_(f.depth() < depth_of_image()) {}
+
+  void run() {
+    auto const [images, rows, columns, depth] = out_.at.size;
+    for (coords at{}; at[3] < depth; at[3] += lanes) {
+      start(at[3], std::min(lanes, depth - at[3]));
+      for (at[0] = 0; at[0] < images; ++at[0])
+        for (at[1] = 0; at[1] < rows; ++at[1])
+          for (at[2] = 0; at[2] < columns; at[2] += tile_pixels)
+            tile(at, std::min(tile_pixels, columns - at[2]));
+    }
+  }
+
+ private:
+  static constexpr uint32_t most_taps = 256;
+
+  // The channels of the image that weights can meet. The layout of phases has no groups.
+  uint32_t depth_of_image() const { return std::is_same_v<Form, Phases> ? f_.depth() : in_.at.size[3]; }
+  // A group sees 32 input channels, its own.
+  uint32_t first_input() const { return grouped_ ? first_output_ : 0; }
+  uint32_t inputs() const {
+    uint32_t const all = depth_of_image(), first = first_input();
+    return first < all ? std::min(grouped_ ? f_.depth() : all, all - first) : 0;
+  }
+
+  void start(uint32_t first_output, uint32_t n) {
+    first_output_ = first_output, outputs_ = n;
+    read_channels(f_.scale, {0, 0, 0, first_output}, n, scale_);
+    std::fill_n(bias_, lanes, 0.0f);
+    if (f_.bias) read_channels(*f_.bias, {0, 0, 0, first_output}, n, bias_);
+    depthwise_ = find_depthwise();
+  }
+
+  // Whether each output channel sees only the input channel of its own number; their factors are kept then.
+  bool find_depthwise() {
+    if (!grouped_ || f_.rows() > most_taps || f_.rows() * f_.columns() > most_taps) return false;
+    float* factors = diagonal_;
+    for (uint32_t fh = 0; fh < f_.rows(); ++fh)
+      for (uint32_t fw = 0; fw < f_.columns(); ++fw, factors += lanes) {
+        read_weights(fh, fw, 0, inputs());
+        std::fill_n(factors, lanes, 0.0f);
+        for (uint32_t c = 0; c < inputs(); ++c)
+          for (uint32_t o = 0; o < outputs_; ++o) {
+            float const w = weights_.x[c * outputs_ + o];
+            if (c == o)
+              factors[o] = w;
+            else if (w != 0)
+              return false;
+          }
+      }
+    return true;
+  }
+
+  void read_weights(uint32_t fh, uint32_t fw, uint32_t c, uint32_t n) {
+    if (n) weights_.read(part(f_.weights, {fh, fw, c, first_output_}, {1, 1, n, outputs_}));
+  }
+
+  void tile(coords at, uint32_t pixels) {
+    f32x32 sums[tile_pixels];
+    for (f32x32& s : sums) s = kernels::load<f32x32>(bias_);
+
+    for (uint32_t fh = 0; fh < f_.rows(); ++fh)
+      for (uint32_t fw = 0; fw < f_.columns(); ++fw) {
+        Tap const t = form_.tap(fh, fw);
+        uint64_t const row = uint64_t(at[1]) * form_.stride_h + t.row;
+        uint64_t const column = uint64_t(at[2]) * form_.stride_w + t.column;
+        if (row >= in_.at.size[1] || column >= in_.at.size[2]) continue;  // below or behind the image
+        uint32_t const inside =
+            std::min<uint64_t>(pixels, (in_.at.size[2] - column - 1) / std::max(form_.stride_w, 1u) + 1);
+        for (uint32_t c = 0; c < inputs(); c += lanes) {
+          uint32_t const n = std::min(lanes, inputs() - c),
+                         channel = form_.channel(first_input() + c) + t.channel;
+          pixels_.read(part(in_, {at[0], uint32_t(row), uint32_t(column), channel}, {1, 1, inside, n},
+                            {1, 1, form_.stride_w, 1}));
+          if (depthwise_) {
+            f32x32 const factors = kernels::load<f32x32>(diagonal_ + (fh * f_.columns() + fw) * lanes);
+            for (uint32_t p = 0; p < inside; ++p)
+              sums[p] += kernels::load<f32x32>(pixels_.x + p * n) * factors;
+            continue;
+          }
+          read_weights(fh, fw, c, n);
+          if (inside == tile_pixels)
+            add_products(sums, std::integral_constant<uint32_t, tile_pixels>(), n);
+          else
+            add_products(sums, inside, n);
+        }
+      }
+    for (uint32_t p = 0; p < pixels; ++p, ++at[2]) store(at, sums[p]);
+  }
+
+  // With their number a constant, the sums stay in registers.
+  void add_products(f32x32* all, auto pixels, uint32_t channels) const {
+    f32x32 sums[tile_pixels];
+    std::copy_n(all, tile_pixels, sums);
+    for (uint32_t c = 0; c < channels; ++c) {
+      f32x32 const w = kernels::load<f32x32>(weights_.x + c * outputs_);
+      for (uint32_t p = 0; p < pixels; ++p) sums[p] += pixels_.x[p * channels + c] * w;
+    }
+    std::copy_n(sums, tile_pixels, all);
+  }
+
+  void store(coords at, f32x32 const& sum) const {
+    float result[lanes];
+    for (uint32_t o = 0; o < outputs_; ++o) {
+      float const x = scale_[o] * sum[o];
+      result[o] = f_.last ? f_.last(x) : x;
+    }
+    write_channels(out_, at, outputs_, result);
+  }
+
+  values const out_, in_;
+  Filter const& f_;
+  Form const form_;
+  bool const grouped_;
+
+  uint32_t first_output_ = 0, outputs_ = 0;  // the channels at hand
+  bool depthwise_ = false;
+  float scale_[lanes], bias_[lanes], diagonal_[most_taps * lanes];
+  RealBlock<tile_pixels * lanes> pixels_;
+  RealBlock<lanes * lanes> weights_;
+};
+
+template <class Form> int convolve(Tensor& out, Tensor const& in, Filter const& f, Form const& form) {
+  auto const [images, rows, columns, depth] = view_of(out).size;
+  if (images > view_of(in).size[0] || !f.serves(depth)) return status::error;
+  if (!empty(view_of(out))) Convolution<Form>(out, in, f, form).run();
+  return 0;
+}
+
+int convolve_plain(Tensor& out, Tensor const& in, Filter const& f, Tensor const& stride) {
+  auto const [b, stride_h, stride_w, d] = stride.get_dims_4();
+  return convolve(out, in, f, Plain{uint32_t(stride_h), uint32_t(stride_w)});
+}
+
+// Of the two a NaN loses, and -0 becomes +0.
+float at_least_0(float x) { return x > 0 ? x : 0; }
+
+}  // namespace
+
+inline float identity(float x) { return x; }
+inline float relu(float x) { return at_least_0(x); }
+inline float relu6(float x) { return std::min(at_least_0(x), 6.0f); }
+
+template <class T, float (*F)(float), class W>
+int conv_layer_impl(T& out, T const& in, W const& weights, Tensor const& stride, Tensor const& bias,
+                    Tensor const& scale) {
+  return convolve_plain(out, in, {weights, scale, bias, F == identity ? nullptr : F}, stride);
+}
+
+template <class T, class W>
+int conv_impl(T& out, T const& in, W const& weights, Tensor const& stride, Tensor const& scale) {
+  return convolve_plain(out, in, {weights, scale, {}}, stride);
+}
+
+template <class T, class W>
+int conv_layer_dil_impl(T& out, T const& in, W const& weights, Tensor const& stride, Tensor const& bias,
+                        Tensor const& scale, Tensor const& dilation) {
+  // Fractions are cut off; the last tap must lie inside.
+  float const dh = std::trunc(value(dilation)), dw = std::trunc(value(dilation, {0, 0, 0, 1}));
+  coords const to = view_of(out).size, from = view_of(in).size, filter = view_of(weights).size;
+  if (!(dh >= 0 && dw >= 0 && dh < 0x1p31f && dw < 0x1p31f)) return status::error;
+  Plain const form = {uint32_t(stride.dim(1)), uint32_t(stride.dim(2)), uint32_t(dh), uint32_t(dw)};
+  auto const fits = [](uint64_t n, uint64_t step, uint64_t taps, uint64_t apart, uint64_t length) {
+    return n == 0 || taps == 0 || (n - 1) * step + (taps - 1) * apart < length;
+  };
+  if (!fits(to[1], form.stride_h, filter[0], form.dilation_h, from[1]) ||
+      !fits(to[2], form.stride_w, filter[1], form.dilation_w, from[2]))
+    return status::error;
+  return convolve(out, in, {weights, scale, bias}, form);
+}
+
+template <class T, class W>
+int conv_layer_impl_s2(T& out, T const& in, W const& weights, Tensor const& stride, Tensor const& bias,
+                       Tensor const& scale) {
+  if (stride.dim(1) != 2 || stride.dim(2) != 2) {
+    log_line("tarsine/ops/src/conv:219:Oops: s2 conv is not stride 2?");
+    return status::error;
+  }
+  Filter const f = {weights, scale, bias};
+  if (view_of(in).size[3] < (uint64_t(f.depth()) + lanes - 1) / lanes * 4 * lanes) return status::error;
+  return convolve(out, in, f, Phases{f.columns() % 2 == 1});
+}
+
+// What the layer above reads. The odd columns of a phase follow the even ones, or lie one pixel further
+// right.
+template <class T> int conv_depthtospace(T& out, T const& in, Shape4 const& filter) {
+  uint32_t const width = filter.dim(1), shift = width > 1 && width % 2;
+  auto const [images, rows, columns, depth] = view_of(in).size;
+  for (bool const write : {false, true})  // nothing is written unless all fits
+    for (uint32_t c = 0; c < depth; c += lanes)
+      for (uint32_t phase = 0; phase < 4; ++phase) {
+        uint32_t const y = phase / 2, x = phase % 2;
+        coords const size = {images, (rows + 1 - y) / 2, (columns + 1 - x) / 2, std::min(lanes, depth - c)};
+        coords const to = {0, 0, x * shift, 4 * c + phase * lanes};
+        if (!write && !contains(out, to, size)) return status::error;
+        if (write) assign_repeated(part(out, to, size), part(in, {0, y, x, c}, size, {1, 2, 2, 1}));
+      }
+  return 0;
+}
+
+// The weights of some input channels as those of more, the others of which count nothing.
+int slicing_weights_impl(Tensor& out, Tensor const& weights, Tensor const& offset) {
+  coords const to = view_of(out).size, from = view_of(weights).size;
+  if (from[0] < to[0] || from[1] < to[1] || from[3] < to[3]) return status::error;
+  uint32_t const first = std::min<uint32_t>(offset.dim(3), to[2]), n = std::min(from[2], to[2] - first);
+  pointwise(
+      out, [](float) { return 0.0f; }, out);
+  return assign_repeated(part(out, {0, 0, first, 0}, {to[0], to[1], n, to[3]}),
+                         part(weights, {}, {to[0], to[1], n, to[3]}));
+}
+
+int bcast_replicate(Tensor& out, Tensor const& x) {
+  coords size = view_of(out).size;
+  size[3] = std::min(size[3], 1u);
+  return contains(x, {}, size) ? assign_repeated(out, part(x, {}, size)) : status::error;
+}
+
+// Small constants, which are made while a graph is prepared.
+int normalize_channel_scales(cls::PlainFloat& out, cls::PlainFloat const& scales,
+                             cls::PlainFloat const& divisor) {
+  float const by = value(divisor);
+  auto const to = front(out, scales);
+  return to ? pointwise(
+                  *to, [by](float x) { return x / by; }, scales)
+            : status::error;
+}
+int requantize_bias(cls::QuantInt32& out, cls::PlainFloat const& bias, cls::PlainFloat const&) {
+  return assign_front(out, bias);
+}
+
+namespace {
+
+// The number of products: filter and output.
+uint32_t products(Op const* op) {
+  auto const [b, h, w, d] = view_of(*op->get_input_output(0, false)).size;
+  auto const [rows, columns, depth, outputs] = view_of(*op->get_input_output(1, true)).size;
+  return b * h * w * d * rows * columns * depth;
+}
+float conv_mac_cost(Cost const&, Op const* op) { return float(products(op)); }
+float conv_mac_cost_crouton(Cost const&, Op const* op) { return float(products(op)) * 0x1p-10f; }
+
+}  // namespace
+
+void conv_ops() {
+  using namespace cls;
+  Cost const by_products = {conv_mac_cost, 1}, of_croutons = {conv_mac_cost_crouton, 1};
+  op<conv_impl<Tensor, Tensor>>("Conv2d_valid");
+  op<conv_impl<PlainFloat, PlainFloat>>("Conv2d_valid", SNAIL);
+  op<conv_impl<QUint8Crouton, QuantUint8>>("Conv2d_valid");
+  op<conv_impl<QUint8WideCrouton, QuantUint8>>("Conv2d_valid");
+  op<conv_impl<QUint16Crouton, QuantUint8>>("Conv2d_valid", SNAIL);
+
+  op<conv_layer_impl<Tensor, identity, Tensor>>("ConvLayer_valid");
+  op<conv_layer_impl<PlainFloat, identity, PlainFloat>>("ConvLayer_valid", by_products);
+  op<conv_layer_impl<F16Crouton, identity, F16Crouton>>("ConvLayer_valid");
+  op<conv_layer_impl<QuantUint8, identity, QuantUint8>>("ConvLayer_valid", by_products);
+  op<conv_layer_impl<QuantUint16, identity, QuantUint8>>("ConvLayer_valid");
+  op<conv_layer_impl<QUint8Crouton, identity, QuantUint8>>("ConvLayer_valid", of_croutons);
+  op<conv_layer_impl<QUint8WideCrouton, identity, QuantUint8>>("ConvLayer_valid", of_croutons);
+  op<conv_layer_impl<F16Crouton, identity, PlainFloat16>>("ConvLayer_valid");
+
+  op<conv_layer_dil_impl<Tensor, Tensor>>("ConvLayer_valid.dilated");
+  op<conv_layer_dil_impl<PlainFloat, PlainFloat>>("ConvLayer_valid.dilated", by_products);
+  op<conv_layer_dil_impl<QuantUint8, QuantUint8>>("ConvLayer_valid.dilated", by_products);
+  op<conv_layer_dil_impl<QuantUint16, QuantUint8>>("ConvLayer_valid.dilated", by_products);
+  op<conv_layer_dil_impl<QUint8Crouton, QuantUint8>>("ConvLayer_valid.dilated", of_croutons);
+  op<conv_layer_dil_impl<QUint8WideCrouton, QuantUint8>>("ConvLayer_valid.dilated", of_croutons);
+  op<conv_layer_dil_impl<PlainFloat16, PlainFloat16>>("ConvLayer_valid.dilated", by_products);
+
+  op<conv_layer_impl_s2<Tensor, Tensor>>("ConvLayer_stride2");
+  op<conv_layer_impl_s2<PlainFloat, PlainFloat>>("ConvLayer_stride2", by_products);
+  op<conv_layer_impl_s2<QuantUint8, QuantUint8>>("ConvLayer_stride2", by_products);
+  op<conv_layer_impl_s2<QuantUint16, QuantUint8>>("ConvLayer_stride2");
+  op<conv_layer_impl_s2<QUint8Crouton, QuantUint8>>("ConvLayer_stride2", of_croutons);
+  op<conv_layer_impl_s2<QUint8WideCrouton, QuantUint8>>("ConvLayer_stride2", of_croutons);
+
+  op<conv_layer_impl<Tensor, relu, Tensor>>("ConvLayer_valid_relu");
+  op<conv_layer_impl<Tensor, relu6, Tensor>>("ConvLayer_valid_relu6");
+  op<conv_layer_impl<PlainFloat, relu, PlainFloat>>("ConvLayer_valid_relu", by_products);
+  op<conv_layer_impl<PlainFloat, relu6, PlainFloat>>("ConvLayer_valid_relu6");
+  op<conv_layer_impl<QuantUint8, relu, QuantUint8>>("ConvLayer_valid_relu", by_products);
+  op<conv_layer_impl<QUint8Crouton, relu, QuantUint8>>("ConvLayer_valid_relu", of_croutons);
+  op<conv_layer_impl<QUint8WideCrouton, relu, QuantUint8>>("ConvLayer_valid_relu", of_croutons);
+
+  op<normalize_channel_scales>("scale_normalizing");
+  op<requantize_bias>("requant_bias");
+
+  op<conv_depthtospace<Tensor>>("ConvLayer_SpaceToDepth_stride2");
+  op<conv_depthtospace<PlainFloat>>("ConvLayer_SpaceToDepth_stride2", SNAIL);
+  op<conv_depthtospace<QuantUint8>>("ConvLayer_SpaceToDepth_stride2", SNAIL);
+  op<conv_depthtospace<QuantUint16>>("ConvLayer_SpaceToDepth_stride2", SNAIL);
+
+  op<slicing_weights_impl>("SlicingWeights");
+  op<bcast_replicate>("ConvLayer.bcast_replicate");
+}

@@ -1,0 +1,52 @@
+// Convolutions by the loop that takes every type and shape.
+#include "tests/support/surroundings.h"
+
+namespace test {
+namespace {
+
+struct Layer {
+  coords in, filter, out;  // a filter is [rows, columns, input channels, output channels]
+  uint32_t stride_h = 1, stride_w = 1, dilation_h = 1, dilation_w = 1;
+};
+
+// Operands: image, weights, stride, bias, scale.
+auto plain(Layer const& l) {
+  return [=](Nodes const& in, coords c) {
+    double sum = in[3].at({0, 0, 0, c[3]});
+    uint32_t const first = l.filter[2] < l.in[3] ? c[3] / 32 * 32 : 0;
+    for (uint32_t y = 0; y < l.filter[0]; ++y)
+      for (uint32_t x = 0; x < l.filter[1]; ++x)
+        for (uint32_t i = 0; i < l.filter[2] && first + i < l.in[3]; ++i) {
+          coords const at = {c[0], c[1] * l.stride_h + y * l.dilation_h, c[2] * l.stride_w + x * l.dilation_w,
+                             first + i};
+          if (at[1] < l.in[1] && at[2] < l.in[2]) sum += in[0].at(at) * in[1].at({y, x, i, c[3]});
+        }
+    return float(sum * in[4].at({0, 0, 0, c[3]}));
+  };
+}
+
+constexpr Format weight_codes = {DType::QUint8, {1 / 64.0f, 128}}, sums = {DType::QUint8, {0.5f, 128}};
+constexpr Format long_sums = {DType::QUInt16, {1 / 64.0f, 30000}};
+
+OpCase layer(char const* op, Layer const& l, Format in, Format weights, Format out) {
+  coords const channels = {1, 1, 1, l.out[3]};
+  return {op,
+          {data(l.in, in, -2, 2), constant(l.filter, weights, -1, 1), shape({1, l.stride_h, l.stride_w, 1}),
+           constant(channels, floats, -4, 4), constant(channels, floats, 0.25f, 1)},
+          {{l.out, out, plain(l)}}};
+}
+
+TEST(Convolutions, AreRightEverywhere) {
+  Layer const square = {{2, 9, 17, 5}, {3, 3, 5, 37}, {2, 7, 15, 37}};
+  Layer const strided = {{1, 9, 17, 40}, {2, 3, 40, 7}, {1, 4, 5, 7}, 2, 3};
+  Layer const beyond = {{1, 5, 6, 3}, {3, 3, 3, 4}, {1, 5, 6, 4}};  // taps past the edge don't count
+  Layer const groups = {{1, 6, 16, 70}, {3, 3, 32, 70}, {1, 4, 14, 70}};
+  for (Layer const& l : {square, strided, beyond, groups}) {
+    expect_right_everywhere(layer("ConvLayer_valid", l, floats, floats, floats));
+    expect_right_everywhere(layer("ConvLayer_valid", l, halves, halves, halves));
+    expect_right_everywhere(layer("ConvLayer_valid", l, finer_words, weight_codes, long_sums));
+  }
+}
+
+}  // namespace
+}  // namespace test
