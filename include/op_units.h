@@ -15,6 +15,13 @@ void slice_and_pad_ops();
 void concat_ops();
 void concat_inplace_ops();
 void transpose_ops();
+void qsmult_ops();
+void nms_score_filter_ops();
+void proposal_ops();
+void extract_glimpse_ops();
+void pprint_ops();
+void lstm_fail_ops();
+void quantize_for_test_ops();
 // ---- Convolutions
 void conv_ops();
 // ---- Matrix products
@@ -45,6 +52,10 @@ void slice_and_pad_rules();
 // ---- Joins, rearrangement and detection
 void concat_rules();
 void concat_lowering_rules();
+void qsmult_rules();
+void nms_score_filter_rules();
+void proposal_rules();
+void extract_glimpse_rules();
 // ---- Convolutions
 // ---- Matrix products
 // ---- Elementwise ops
@@ -76,6 +87,13 @@ inline constexpr OpUnit op_units[] = {
     {concat_ops, rules::concat_rules},
     {concat_inplace_ops, rules::concat_lowering_rules},
     {transpose_ops, nullptr},
+    {qsmult_ops, rules::qsmult_rules},
+    {nms_score_filter_ops, rules::nms_score_filter_rules},
+    {proposal_ops, rules::proposal_rules},
+    {extract_glimpse_ops, rules::extract_glimpse_rules},
+    {pprint_ops, nullptr},
+    {lstm_fail_ops, nullptr},
+    {quantize_for_test_ops, nullptr},
     // ---- Convolutions
     {conv_ops, nullptr},
     // ---- Matrix products

@@ -1,6 +1,7 @@
 // Searching for better orders with minimum cuts.
 #pragma once
 #include "include/os_drel.h"
+#include "include/random.h"
 #include "src/st_cut/st_cut.h"
 
 namespace st_cut {
@@ -89,21 +90,6 @@ struct SearchOptions {
   int64_t limit;    // Where more memory is live, it counts four times.
   uint32_t random_pick_ratio64, random_cut_removal;
   bool discard_bad_scoring_cuts, afterburner;
-};
-
-// Numbers that don't depend on what else the process does.
-class Random {
- public:
-  explicit Random(uint32_t seed) { initstate_r(seed, state_, sizeof state_, &data_); }
-  uint32_t operator()() {
-    int32_t r;
-    random_r(&data_, &r);
-    return uint32_t(r);
-  }
-
- private:
-  random_data data_{};
-  alignas(int32_t) char state_[128];
 };
 
 // The order to which the cuts lead.

@@ -1,0 +1,92 @@
+// Products of bytes that stand for fractions. What the result's codes stand for follows from the factors, not
+// from its encoding.
+#include "include/op_unit.h"
+#include "include/rule_families.h"
+#include "include/rule_shapes.h"
+#include "kernels/qs_mult.h"
+
+using cls::QuantInt32;
+using kernels::view;
+
+namespace {
+
+// Whether operands are as large as the result, but for a single row that serves all.
+bool fit(view const& out, std::same_as<view> auto const&... in) {
+  auto const fits = [&](view const& x) {
+    coords size = x.size;
+    if (size[1] == 1) size[1] = out.size[1];
+    return size == out.size;
+  };
+  return (fits(in) && ...);
+}
+
+// multiply(lane), where lane is a Lane for the factors' signs: a zero point of 128 makes codes signed.
+template <template <bool, bool> class Lane, class F> int by_signs(QuantInt32 const& zero_points, F multiply) {
+  std::array<int32_t, 2> zeros;
+  if (!record(zero_points, zeros)) return 255;
+  if (zeros == std::array{128, 128})
+    multiply(Lane<true, true>());
+  else if (zeros == std::array{128, 0})
+    multiply(Lane<true, false>());
+  else if (zeros == std::array{0, 128})
+    multiply(Lane<false, true>());
+  else
+    multiply(Lane<false, false>());
+  return 0;
+}
+
+// Whether channels can be taken in pairs.
+bool has_pairs(view const& v) { return v.first[3] % 2 == 0; }
+
+}  // namespace
+
+template <class T> int QsMult(T& out, T const& a, T const& b, QuantInt32 const& zero_points) {
+  view const to = view_of(out), x = view_of(a), y = view_of(b);
+  if (!fit(to, x, y)) return 255;
+  return by_signs<kernels::QsMult>(zero_points, [&](auto lane) { each(to, lane, x, y); });
+}
+
+template <class T> int QsMultAdd_2(T& out, T const& a, T const& b, QuantInt32 const& zero_points) {
+  view const to = view_of(out), x = view_of(a), y = view_of(b);
+  if (!fit(to, x, y) || !has_pairs(to) || !has_pairs(x) || !has_pairs(y)) return 255;
+  return by_signs<kernels::QsMultAdd_2>(
+      zero_points, [&](auto lane) { each(channel_pairs(to), lane, channel_pairs(x), channel_pairs(y)); });
+}
+
+// Of an unsigned a and a signed b, whatever the zero points say.
+template <class T> int QsMultAdd_2_tnt(T& out, T const& a, T const& b, QuantInt32 const&, T const& added) {
+  view const to = view_of(out), x = view_of(a), y = view_of(b), z = view_of(added);
+  if (!fit(to, x, y, z) || !has_pairs(to) || !has_pairs(x) || !has_pairs(y) || !has_pairs(z)) return 255;
+  each(channel_pairs(to), kernels::QsMultAdd_2_tnt(), channel_pairs(y), channel_pairs(x), channel_pairs(z));
+  return 0;
+}
+
+void qsmult_ops() {
+  using namespace cls;
+  op<QsMult<QUint8Crouton>>("QsMult", SNAIL, uses_zel);
+  op<QsMult<QUint8Crouton_TCM>>("QsMult.tcm", DEFAULT, uses_zel);
+  op<QsMultAdd_2<QUint8Crouton>>("QsMultAdd_2", SNAIL, uses_zel);
+  op<QsMultAdd_2<QUint8Crouton_TCM>>("QsMultAdd_2.tcm", DEFAULT, uses_zel);
+  op<QsMultAdd_2_tnt<QUint8Crouton>>("QsMultAdd_2_tnt", SNAIL, uses_zel);
+  op<QsMultAdd_2_tnt<QUint8Crouton_TCM>>("QsMultAdd_2_tnt.tcm", DEFAULT, uses_zel);
+}
+
+namespace rules {
+
+void qsmult_rules() {
+  fixed_encoding({"QsMult", "QsMultAdd_2", "QsMultAdd_2_tnt"});
+  auto const of = [](std::string const& name, int pull_priority, Tree const& op,
+                     std::vector<Cut> const& data) {
+    split(2008, op, 1, 8, data);
+    VtcmForm form = {.op = op, .data = {}, .name = name + ".tcm"};
+    for (Cut const& x : data) form.data.push_back(x.operand.c_str());
+    pull_in(pull_priority, form);
+    push_out(4010, form);
+  };
+  Trees const factors = list("in1", "in2", "zero_point");
+  of("QsMult", 4010, Op("QsMult", factors), {"in1", "in2"});
+  of("QsMultAdd_2", 4009, Op("QsMultAdd_2", factors), {"in1", "in2"});
+  of("QsMultAdd_2_tnt", 4009, Op("QsMultAdd_2_tnt", factors, "in3"), {"in1", "in2", "in3"});
+}
+
+}  // namespace rules
