@@ -123,7 +123,7 @@ class Replacement : public constraint_lib::Constraint {
   // What the current piece covers of x, along the split's axis or another. It ends where x ends, and is all
   // of an x that has no such axis.
   OpRef do_TYPICAL_SLICE(OpDef const& as, OpRef x, pelk::string_tag_t split, int axis = -1);
-  // `size` elements of x from `start` on; both are shapes.
+  // `size` elements of x from `start` on; both are shapes. Where these are an input of a join, that is it.
   OpRef do_AUTOSPLIT_SLICE(OpDef const& as, OpRef x, OpRef start, OpRef size);
   // The subject op with one more input for each index from `from` to `to` - 1.
   OpRef do_OP_ITER(OpDef const& as, OpRef subject, pelk::string_tag_t split, int from, int to, Make const&);

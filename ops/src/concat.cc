@@ -199,9 +199,8 @@ void windows() {
       type == QUint8 || type == QUInt16 || type == QInt32 || type == Int32 || type == Float16;
   rule(2021, part, (misses(1) || misses(2) || misses(3)) && generated, Op("GenPad", "Size", "Value"));
 
-  // On some inputs of a join. Another name keeps the result apart until all are done.
+  // On some inputs of a join.
   rule(2023, part, ALWAYS, slicepad_over_concat, cleanup_after);
-  rule(2024, Op("SlicePad_shape_tmp", "In", window), ALWAYS, part);
 
   // On everything.
   Cond const from_the_start =

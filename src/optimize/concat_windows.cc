@@ -149,6 +149,16 @@ Window Slicer::find(Window const& window, ConcatOptMemo const& join, int levels)
   return {smaller, parts[0].start, window.size};
 }
 
+bool is_zero(QuickShape const& s) {
+  return std::ranges::all_of(std::span(s.dims).first(s.rank), [](uint32_t x) { return x == 0; });
+}
+// Whether a part of a node is all of it, in this encoding.
+bool is_all_of(Context c, OpRef x, QuickShape const& start, QuickShape const& size, OutputDef const& as) {
+  OutputDef const& d = c.outdef(x);
+  return is_zero(start) && std::ranges::equal(std::span(size.dims).first(size.rank), d.dims()) &&
+         same_encoding(d, as);
+}
+
 // What a "SlicePad_shape" reads of its input, behind `before` elements of padding. Nothing where it is all
 // padding, which is sound within an image.
 std::optional<Window> window_read(Context c, Window whole, QuickShape const& before) {
@@ -186,11 +196,20 @@ OpRef slicepad_over_concat(Replacement& r, OpDef const& op) {
     if (std::optional<Window> const read = window_read(r, window, before))
       window = Slicer(r).slice_concat(*read);
   if (!changed && window.node == op.inputs[0]) return op.id;
+  if (is_zero(before) && is_all_of(r, window.node, window.start, shape(3), op.output)) return window.node;
+  OpRef const no_more = r.gen_Shape(op, before), start = r.gen_Shape(op, window.start);
+  return r.gen_node(op.name, {window.node, no_more, start, op.inputs[3], op.inputs[4]}, op);
+}
 
-  static auto const name = pelk::make_opname("SlicePad_shape_tmp");
-  return r.gen_node(
-      name, {window.node, r.gen_Shape(op, before), r.gen_Shape(op, window.start), op.inputs[3], op.inputs[4]},
-      op);
+std::optional<OpRef> input_that_is(Context c, OpRef x, QuickShape const& start, QuickShape const& size) {
+  ConcatOptMemo const* const memo = get_concat_memo(c, x);
+  if (!memo || start.dims[memo->axis] >= memo->offsets.back()) return {};
+  size_t const i = memo->input_at(start.dims[memo->axis]);
+  QuickShape rest = start;
+  rest.dims[memo->axis] -= memo->offsets[i];
+  OpDef const& join = c.opdef(x);
+  OpRef const input = join.inputs[1 + i];
+  return is_all_of(c, input, rest, size, join.output) ? std::optional(input) : std::nullopt;
 }
 
 Tree offset_into_concat(Tag split, Ref concat, Ref base) {

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cmath>
 
+#include "include/concat_windows.h"
 #include "include/log.h"
 #include "include/rule_families.h"
 
@@ -174,6 +175,8 @@ OpRef Replacement::do_AUTOSPLIT(OpDef const& as, int axis, string_tag_t split, i
 
 OpRef Replacement::do_AUTOSPLIT_SLICE(OpDef const& as, OpRef x, OpRef start, OpRef size) {
   static string_tag_t const slice = pelk::make_opname("Slice_shape");
+  QuickShape const from = QuickShape::of(outdef(start)), extents = QuickShape::of(outdef(size));
+  if (std::optional<OpRef> const input = rules::input_that_is(*this, x, from, extents)) return *input;
   return gen_node(slice, {x, start, size}, as.make_output_exemplar(&outdef(size), &outdef(x)));
 }
 
