@@ -1,6 +1,8 @@
 // What holds for the rows of all units.
 #include <cxxabi.h>
 
+#include <sstream>
+
 #include "tests/support/ops.h"
 
 namespace {
@@ -40,6 +42,132 @@ TEST(Rows, OfOneImplementationAgree) {
                   row.flags == first.flags)
           << name.view() << ": " << function_of(row);
     }
+}
+
+// Its operands, the output first, without shapes.
+std::string tensors_of(test::Row const& row) {
+  std::string const function = function_of(row);
+  std::stringstream parameters(function.substr(function.rfind('(') + 1));
+  std::string all;
+  for (std::string type; std::getline(parameters, type, ',');) {
+    type = type.substr(type.find_first_not_of(' '));
+    type = type.substr(0, type.find_first_of(" &)"));
+    if (type != "S" && type != "Graph") all += (all.empty() ? "" : "<") + type;
+  }
+  return all;
+}
+
+// Those whose tests go through all rows there are, and so would not miss one. Of rows that cost the same the
+// first is taken, so their order counts too.
+TEST(Rows, OfMovesAndConversionsAreAllThere) {
+  using enum pelk::OpFlags;
+  struct Group {
+    uint64_t flags;
+    char const* tensors;
+  };
+  struct {
+    char const* op;
+    std::vector<Group> rows;
+  } const cases[] = {
+      {"ForceFormat_Flat",
+       {{0,
+         "QuantUint8_TCM<QuantUint8_TCM QuantUint8<QuantUint8 QuantInt8_TCM<QuantInt8_TCM "
+         "QuantInt8<QuantInt8 QuantUint16_TCM<QuantUint16_TCM QuantUint16<QuantUint16 PlainFloat<PlainFloat "
+         "PlainFloat_TCM<PlainFloat_TCM PlainFloat16<PlainFloat16 PlainFloat16_TCM<PlainFloat16_TCM"},
+        {uses_zel,
+         "QuantUint8_TCM<QUint8Crouton_TCM QuantUint8<QUint8Crouton QuantUint8_TCM<QUint8WideCrouton_TCM "
+         "QuantUint8<QUint8WideCrouton QuantInt8_TCM<QInt8Crouton_TCM QuantInt8<QInt8Crouton "
+         "QuantUint16<QUint16Crouton QuantUint16_TCM<QUint16Crouton_TCM PlainFloat16<F16Crouton "
+         "PlainFloat16_TCM<F16Crouton_TCM QuantUint8_TCM<QUint8Crouton_TCM "
+         "QuantUint8_TCM<QUint8WideCrouton_TCM QuantInt8_TCM<QInt8Crouton_TCM "
+         "QuantUint16_TCM<QUint16Crouton_TCM PlainFloat16_TCM<F16Crouton_TCM"}}},
+      {"ForceFormat_Crouton",
+       {{uses_zel,
+         "QUint8Crouton<QuantUint8 QUint8Crouton_TCM<QuantUint8_TCM QUint8WideCrouton<QuantUint8 "
+         "QUint8WideCrouton_TCM<QuantUint8_TCM QInt8Crouton<QuantInt8 QInt8Crouton_TCM<QuantInt8_TCM "
+         "QUint16Crouton<QuantUint16 F16Crouton<PlainFloat16 F16Crouton_TCM<PlainFloat16_TCM "
+         "QUint16Crouton_TCM<QuantUint16_TCM QUint8Crouton_TCM<QuantUint8_TCM "
+         "QUint8WideCrouton_TCM<QuantUint8_TCM QUint16Crouton_TCM<QuantUint16_TCM "
+         "F16Crouton_TCM<PlainFloat16_TCM"},
+        {null_exec,
+         "QUint8Crouton<QUint8Crouton QUint8Crouton_TCM<QUint8Crouton_TCM "
+         "QUint8WideCrouton<QUint8WideCrouton QUint8WideCrouton_TCM<QUint8WideCrouton_TCM "
+         "QInt8Crouton<QInt8Crouton QInt8Crouton_TCM<QInt8Crouton_TCM QUint16Crouton<QUint16Crouton "
+         "QUint16Crouton_TCM<QUint16Crouton_TCM F16Crouton<F16Crouton F16Crouton_TCM<F16Crouton_TCM"}}},
+      {"ConvLayer.opt.activations_to_vtcm",
+       {{0,
+         "QUint8Crouton_TCM<QuantUint8 QInt8Crouton_TCM<QuantInt8 QUint8WideCrouton_TCM<QuantUint8 "
+         "QUint8Crouton_TCM<QUint8Crouton QInt8Crouton_TCM<QInt8Crouton"},
+        {uses_zel, "QUint16Crouton_TCM<QuantUint16"},
+        {0, "QUint16Crouton_TCM<QUint16Crouton"},
+        {uses_zel, "F16Crouton_TCM<PlainFloat16"},
+        {0, "F16Crouton_TCM<F16Crouton QUint8WideCrouton_TCM<QUint8WideCrouton"}}},
+      {"ConvLayer.opt.activations_from_vtcm",
+       {{uses_zel,
+         "QUint8Crouton<QUint8Crouton_TCM QInt8Crouton<QInt8Crouton_TCM QUint16Crouton<QUint16Crouton_TCM "
+         "F16Crouton<F16Crouton_TCM QUint8WideCrouton<QUint8WideCrouton_TCM"}}},
+      {"flat_to_vtcm",
+       {{uses_zel,
+         "QuantUint8_TCM<QuantUint8 QuantUint16_TCM<QuantUint16 PlainFloat_TCM<PlainFloat "
+         "PlainFloat16_TCM<PlainFloat16 Int32_TCM<Int32"}}},
+      {"flat_from_vtcm",
+       {{uses_zel,
+         "QuantUint8<QuantUint8_TCM QuantInt8<QuantInt8_TCM QuantUint16<QuantUint16_TCM "
+         "QuantInt16<QuantInt16_TCM PlainFloat<PlainFloat_TCM Int32<Int32_TCM "
+         "PlainFloat16<PlainFloat16_TCM"}}},
+      {"ConvLayer.opt.weights_to_vtcm",
+       {{uses_dma | no_fold,
+         "SWeights_TCM<SWeights pkSWeights_TCM<pkSWeights F16Weights_TCM<F16Weights "
+         "WeightsF16_TCM<WeightsF16 pkWeightsF16_TCM<pkWeightsF16 QuantInt8_TCM<QuantInt8 "
+         "QuantUint8_TCM<QuantUint8 PlainFloat16_TCM<PlainFloat16"}}},
+      {"ConvLayer.opt.bias_to_vtcm",
+       {{uses_dma | no_fold,
+         "PlainFloat16_TCM<PlainFloat16 Int32_TCM<Int32 QuantInt32_TCM<QuantInt32 "
+         "PlainFloat_TCM<PlainFloat"}}},
+      {"Quantize",
+       {{uses_zel, "QuantUint8<PlainFloat QuantUint8_TCM<PlainFloat_TCM"},
+        {0, "QuantUint8<QuantUint8"},
+        {uses_zel,
+         "QuantUint16<PlainFloat QuantUint16_TCM<PlainFloat_TCM QUint16Crouton<PlainFloat "
+         "QUint16Crouton_TCM<PlainFloat_TCM QuantInt16<PlainFloat QuantInt16<PlainFloat_TCM"}}},
+      {"Dequantize",
+       {{uses_zel,
+         "PlainFloat<QuantUint16 PlainFloat_TCM<QuantUint16_TCM PlainFloat<QUint16Crouton "
+         "PlainFloat_TCM<QUint16Crouton_TCM PlainFloat<QuantInt16 PlainFloat<QuantUint8 "
+         "PlainFloat_TCM<QuantUint8_TCM PlainFloat<QUint8Crouton PlainFloat_TCM<QUint8Crouton_TCM "
+         "PlainFloat<QUint8WideCrouton PlainFloat_TCM<QUint8WideCrouton_TCM PlainFloat<QuantInt8 "
+         "PlainFloat_TCM<QuantInt8_TCM PlainFloat<QInt8Crouton PlainFloat_TCM<QInt8Crouton_TCM"},
+        {0, "PlainFloat<Tensor"}}},
+      {"*InputSlice",
+       {{uses_dma,
+         "QuantUint8_TCM QuantInt8_TCM QuantInt16_TCM QuantUint16_TCM PlainFloat_TCM PlainFloat16_TCM"}}},
+      {"*Output",
+       {{uses_dma,
+         "QuantUint8 QuantUint8_TCM QuantUint16 QuantUint16_TCM QuantInt8 QuantInt8_TCM QuantInt16 "
+         "QuantInt16_TCM QuantInt32 QuantInt32_TCM Int32 Int32_TCM PlainFloat PlainFloat_TCM PlainFloat16 "
+         "PlainFloat16_TCM"},
+        {uses_zel,
+         "QUint8Crouton QUint8Crouton_TCM QInt8Crouton QInt8Crouton_TCM QUint8WideCrouton "
+         "QUint8WideCrouton_TCM QUint16Crouton QUint16Crouton_TCM QInt32Crouton QInt32Crouton_TCM F16Crouton "
+         "F16Crouton_TCM"}}},
+  };
+  auto const line = [](std::string const& tensors, uint64_t flags) {
+    return tensors + " " + std::to_string(flags) + "\n";
+  };
+  auto const found = [&](std::string const& op) {
+    std::string all;
+    for (test::Row const& row : test::rows(op)) all += line(tensors_of(row), row.flags);
+    return all;
+  };
+  for (auto const& [op, rows] : cases) {
+    std::string expected;
+    for (auto const& [flags, tensors] : rows) {
+      std::stringstream words(tensors);
+      for (std::string word; words >> word;) expected += line(word, flags);
+    }
+    EXPECT_EQ(found(op), expected) << op;
+  }
+  EXPECT_EQ(found("*OutputSlice"), found("*Output"));
 }
 
 // Stored graphs name their ops so: where this fails, they can no longer be read.
