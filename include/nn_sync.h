@@ -25,6 +25,9 @@ struct nn_sem {
 };
 void nn_sem_add_fastpath(nn_sem*, uint32_t n);
 void nn_sem_sub_fastpath(nn_sem*, uint32_t n);  // waits until it has got all n
+bool nn_sem_take_one(nn_sem*);                  // false where there is none
+// Sleeps while the count is 0, until somebody adds to it or perhaps earlier. Others may have taken that then.
+void nn_sem_sleep(nn_sem*);
 
 void nn_os_cpu_powernap();  // a short pause for loops that wait; lets others run after a while
 

@@ -88,7 +88,7 @@ template <auto F> class TypicalOp : public SignatureOf<decltype(F)>::Base {
   GraphStatus execute() const noexcept override {
     try {
       return S::call(*this, F);
-    } catch (...) { return status::exception; }
+    } catch (...) { return exception_status(); }
   }
   RunItem compile() const override {
     if (this->get_flag_word() & null_exec) return {this->no_op_function, nullptr};

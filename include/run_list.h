@@ -11,6 +11,9 @@ namespace pelk {
 
 using RunFn = int (*)(void const* argument, Graph*);
 
+// Prints the exception that is being handled, and returns status::exception: the graph is broken then.
+int exception_status() noexcept;
+
 // One step. A result other than 0 ends the walk.
 struct RunItem {
   RunFn run;
@@ -53,6 +56,9 @@ int continue_execution_fast(RunState&, Graph*);
 struct BGExecutionReturn {
   std::atomic<uint32_t> pending{0};
   int32_t result = 0;
+  // The least cycles that the work has taken in earlier runs, on a vector thread and where it was sent from.
+  static constexpr uint32_t unknown = ~0u;
+  uint32_t there = unknown, here = unknown;
 };
 
 struct VectorWorkItem {
@@ -65,7 +71,9 @@ struct VectorWorkItem {
 // Items go to the threads in the order in which they were sent; without threads they run at once. Sets
 // ret->pending before.
 void send_to_vector_threads(VectorWorkItem const&);
-int os_spawn_workitem(void const* item, Graph*);  // the same, as a RunItem; returns 0
+// The same as a RunItem, but for work that is known to take no longer than sending it: that runs at once.
+// Returns 0.
+int os_spawn_workitem(void const* item, Graph*);
 
 // Waits for the work and returns its status.
 int wait_for_background(BGExecutionReturn const&);

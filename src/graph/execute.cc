@@ -268,11 +268,10 @@ GraphStatus Graph::execute(std::span<tarsine_nn_tensordef const> inputs,
   if (!room) return status::buffer_too_small;
 
   run.flags.fetch_and(~RunState::yield_requested);
+  GraphStatus result;
   try {
-    return do_execute();
-  } catch (std::exception const& e) {
-    log_line("tarsine/src/graph:3320:Exception during execution with %s\n", e.what());
-    state_ = broken;
-    return status::exception;
-  }
+    result = do_execute();
+  } catch (...) { result = pelk::exception_status(); }
+  if (uint8_t(result) == status::exception) state_ = broken;
+  return result;
 }

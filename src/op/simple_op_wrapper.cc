@@ -29,7 +29,7 @@ class SimpleOpWrapper final : public VariadicOpBase {
   GraphStatus execute() const noexcept override {
     try {
       return op_->execute(inputs_, outputs_);
-    } catch (...) { return status::exception; }
+    } catch (...) { return exception_status(); }
   }
   GraphStatus prepare(OpIoPtrs const& io, bool to_keep) override {
     return !to_keep && op_->check(io) ? 5 : VariadicOpBase::prepare(io, to_keep);

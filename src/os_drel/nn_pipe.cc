@@ -15,9 +15,12 @@ void nn_pipe::send(std::span<pelk::VectorWorkItem const> items) {
 
 pelk::VectorWorkItem nn_pipe::receive() {
   constexpr int looks_before_sleep = 1000;
-  auto const empty = [this] { return uint16_t(items_.word.load(std::memory_order_relaxed)) == 0; };
-  for (int looks = 0; looks < looks_before_sleep && empty(); ++looks) nn_os_cpu_powernap();
-  nn_sem_sub_fastpath(&items_, 1);
+  for (int looks = 1; !nn_sem_take_one(&items_); ++looks) {
+    if (looks % looks_before_sleep == 0)
+      nn_sem_sleep(&items_);
+    else
+      nn_os_cpu_powernap();
+  }
   // What the sender wrote is seen by whoever got its item, and through the tickets by all that follow.
   slot& s = ring_[tickets_.fetch_add(1, std::memory_order_acq_rel) % capacity];
   pelk::VectorWorkItem const item = s.item;

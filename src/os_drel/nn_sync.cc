@@ -31,30 +31,27 @@ void nn_sem_add_fastpath(nn_sem* s, uint32_t n) {
     drel_futex_wake(&s->word, std::max(n, 4u));
 }
 
-// Waits for a count that is not 0, and takes one.
-static void wait_for_one(nn_sem* s) {
-  uint32_t seen = s->word.fetch_add(one_waiter, std::memory_order_relaxed) + one_waiter;
-  do {
-    while ((seen & count_bits) == 0) {
-      drel_futex_wait(&s->word, seen);
-      seen = s->word.load(std::memory_order_relaxed);
-    }
-  } while (!s->word.compare_exchange_weak(seen, seen - one_waiter - 1, std::memory_order_acquire,
-                                          std::memory_order_relaxed));
+// Whoever wakes leaves the waiters before it looks: while it counts as one, each further add would call the
+// operating system to wake it.
+void nn_sem_sleep(nn_sem* s) {
+  uint32_t const seen = s->word.fetch_add(one_waiter, std::memory_order_relaxed) + one_waiter;
+  if ((seen & count_bits) == 0) drel_futex_wait(&s->word, seen);
+  s->word.fetch_sub(one_waiter, std::memory_order_relaxed);
 }
 
+// Takes up to n, and returns how many it got.
+static uint32_t take(nn_sem* s, uint32_t n) {
+  uint32_t seen = s->word.load(std::memory_order_relaxed), part;
+  do part = std::min(n, seen & count_bits);
+  while (part > 0 && !s->word.compare_exchange_weak(seen, seen - part, std::memory_order_acquire,
+                                                    std::memory_order_relaxed));
+  return part;
+}
+
+bool nn_sem_take_one(nn_sem* s) { return take(s, 1) == 1; }
+
 void nn_sem_sub_fastpath(nn_sem* s, uint32_t n) {
-  while (n > 0) {
-    uint32_t seen = s->word.load(std::memory_order_relaxed);
-    uint32_t const part = std::min(n, seen & count_bits);
-    if (part == 0) {
-      wait_for_one(s);
-      --n;
-    } else if (s->word.compare_exchange_weak(seen, seen - part, std::memory_order_acquire,
-                                             std::memory_order_relaxed)) {
-      n -= part;
-    }
-  }
+  while ((n -= take(s, n)) > 0) nn_sem_sleep(s);
 }
 
 void nn_os_cpu_powernap() {

@@ -1,11 +1,22 @@
 #include "include/run_list.h"
 
 #include "include/graph.h"
+#include "include/log.h"
 #include "platform/drel.h"
 
 namespace pelk {
 
 std::atomic<uint64_t> dma_wait_cycles, background_wait_cycles;
+
+int exception_status() noexcept {
+  constexpr char message[] = "tarsine/src/graph:3320:Exception during execution with %s\n";
+  try {
+    throw;
+  } catch (std::exception const& e) { log_line(message, e.what()); } catch (...) {
+    log_line(message, "something unknown");
+  }
+  return status::exception;
+}
 
 void OpTrace::append(TraceRecord const& record) {
   TraceRecord* free = next.load(std::memory_order_relaxed);

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <mutex>
 
 #include "include/graph.h"
@@ -13,20 +14,19 @@ constinit int thread_count = 0;
 constinit drel_thread_t threads[255]{};
 
 int run(VectorWorkItem const& work) {
-  constexpr int exception_caught = 99;
   try {
     return work.run(work.argument, work.graph);
-  } catch (...) { return exception_caught; }
+  } catch (...) { return exception_status(); }
 }
 
 // Whoever waits for the work may destroy the graph and `ret` as soon as it is no longer pending.
-void perform(VectorWorkItem const& work) {
+void perform(VectorWorkItem const& work, uint32_t BGExecutionReturn::*least_cycles) {
   uint32_t const start = uint32_t(drel_cycle_counter());
   int const result = run(work);
-  if (work.graph) {
-    work.graph->trace.append({start, drel_thread_pointer(), uint32_t(drel_cycle_counter()), work.ret});
-  }
+  uint32_t const end = uint32_t(drel_cycle_counter());
+  if (work.graph) work.graph->trace.append({start, drel_thread_pointer(), end, work.ret});
   if (work.ret) {
+    work.ret->*least_cycles = std::min(work.ret->*least_cycles, end - start);
     work.ret->result = result;
     work.ret->pending.store(0, std::memory_order_release);
   }
@@ -34,7 +34,8 @@ void perform(VectorWorkItem const& work) {
 
 void work_until_stopped(void*) {
   int const without_context = os_vector_acquire();
-  for (VectorWorkItem work = pipe.receive(); work.run; work = pipe.receive()) perform(work);
+  for (VectorWorkItem work = pipe.receive(); work.run; work = pipe.receive())
+    perform(work, &BGExecutionReturn::there);
   if (!without_context) os_vector_release();
 }
 
@@ -44,19 +45,31 @@ nn_barrier everybody(1);
 
 int meet(void const*, Graph*) { return nn_barrier_wait(&everybody); }
 
+// Whether it costs less to do the work than to send it away. On another processor, light work mostly waits
+// for its data, so only a run here tells: that is tried where it cannot cost much.
+bool is_light(BGExecutionReturn const& work) {
+  constexpr uint32_t light = 20'000, worth_a_try = 100'000;  // cycles
+  return work.here != work.unknown ? work.here < light : work.there < worth_a_try;
+}
+
 }  // namespace
 
 void send_to_vector_threads(VectorWorkItem const& work) {
   if (work.ret) work.ret->pending.store(1, std::memory_order_relaxed);
   if (thread_count == 0) {
-    perform(work);
+    perform(work, &BGExecutionReturn::here);
   } else {
     pipe.send({&work, 1});
   }
 }
 
 int os_spawn_workitem(void const* item, Graph*) {
-  send_to_vector_threads(*static_cast<VectorWorkItem const*>(item));
+  auto const& work = *static_cast<VectorWorkItem const*>(item);
+  if (work.ret && is_light(*work.ret)) {
+    perform(work, &BGExecutionReturn::here);
+  } else {
+    send_to_vector_threads(work);
+  }
   return 0;
 }
 

@@ -125,10 +125,7 @@ TEST_F(Execution, OnlyTheLowByteOfAStatusTells) {
 
 TEST_F(Execution, AnExceptionBreaksTheGraph) {
   prepare({"Step"});
-  pelk::RunFn& step = g->executable[2].run;
-  step = [](void const*, Graph*) -> int { throw 1; };
-  EXPECT_THROW(g.run(start), int);
-  step = [](void const*, Graph*) -> int { throw std::runtime_error("bad luck"); };
+  on_step = [](int32_t) -> int { throw std::runtime_error("bad luck"); };
   EXPECT_EQ(printed_by_run(), "tarsine/src/graph:3320:Exception during execution with bad luck\n");
   EXPECT_EQ(g.status, 99);
   EXPECT_EQ(g->get_status(), 255);

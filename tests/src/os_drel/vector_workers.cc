@@ -50,6 +50,16 @@ TEST(NnPipeThreaded, HandsOverEveryItemOnceAndInOrder) {
   for (auto& times : seen) ASSERT_EQ(times, 1);
 }
 
+// Else each further add would have to wake it.
+TEST(SemaphoreThreaded, WhoeverWakesNoLongerWaits) {
+  nn_sem s;
+  std::thread sleeper(nn_sem_sleep, &s);
+  while (s.word == 0) nn_os_cpu_powernap();
+  nn_sem_add_fastpath(&s, 1);
+  sleeper.join();
+  EXPECT_EQ(s.word, 1u);
+}
+
 TEST(VectorWorkersThreaded, ReturnTheStatusOfTheWork) {
   for (uint32_t contexts : {4u, 1u, 0u}) {
     pool_of const pool(contexts);
