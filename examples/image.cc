@@ -3,6 +3,7 @@
 // First it is put together node by node, prepared, and written to a file. Then a client opens the library,
 // hands over that file, and runs the network on an image: real numbers become codes of 8 bits, go through an
 // activation, and come back as real numbers.
+#include <algorithm>
 #include <chrono>
 #include <cmath>
 #include <cstdio>
@@ -11,6 +12,7 @@
 #include <stdexcept>
 
 #include "examples/remote_client.h"
+#include "examples/silence.h"
 #include "include/graph_registry.h"
 
 namespace {
@@ -67,18 +69,25 @@ void run_network(char const* path, char const* library) {
   check(network.status, "reading the network");
   RemoteCall run = RemoteClient::execute(network, {bytes_of(image)}, {elements * sizeof(float)});
   check(run.on(client.library), "the first run");
-  auto const start = std::chrono::steady_clock::now();
-  check(run.on(client.library), "the second run");
-  std::chrono::duration<double, std::micro> const latency = std::chrono::steady_clock::now() - start;
+  std::vector<double> latencies;  // in microseconds
+  for (Silence const quiet; latencies.size() < 301;) {
+    auto const start = std::chrono::steady_clock::now();
+    check(run.on(client.library), "running it again");
+    latencies.push_back(
+        std::chrono::duration<double, std::micro>(std::chrono::steady_clock::now() - start).count());
+  }
   check(client.teardown(network), "teardown");
+  std::ranges::nth_element(latencies, latencies.begin() + latencies.size() / 2);
 
   float worst = 0;
   for (uint32_t i = 0; i < elements; ++i) {
     float const x = image[i], expected = x * std::fmin(std::fmax(x + 3, 0.0f), 6.0f) / 6;
     worst = std::fmax(worst, std::fabs(record_of<float>(run.out[1], i) - expected));
   }
-  std::printf("\n%u x %u x %u elements in %.0f us; the largest error is %.4f, with codes %.4f apart\n",
-              height, width, channels, latency.count(), worst, step);
+  std::printf(
+      "\n%u x %u x %u elements in %.0f us, the median of %zu runs; the largest error is %.4f, with codes "
+      "%.4f apart\n",
+      height, width, channels, latencies[latencies.size() / 2], latencies.size(), worst, step);
   if (!(worst < 1.5f * step)) throw std::runtime_error("wrong result");
 }
 

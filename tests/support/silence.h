@@ -1,12 +1,11 @@
 // What the library prints: caught to be looked at, or thrown away.
 #pragma once
-#include <fcntl.h>
 #include <gtest/gtest.h>
-#include <unistd.h>
 
-#include <cstdio>
 #include <string>
 #include <string_view>
+
+#include "examples/silence.h"
 
 namespace test {
 
@@ -26,23 +25,6 @@ inline size_t occurrences(std::string_view text, std::string_view part) {
   return n;
 }
 
-// While it lives, what the library prints goes nowhere.
-class Silence {
- public:
-  Silence() {
-    std::fflush(stdout);
-    int const nowhere = open("/dev/null", O_WRONLY);
-    dup2(nowhere, 1);
-    close(nowhere);
-  }
-  ~Silence() {
-    std::fflush(stdout);
-    dup2(saved_, 1);
-    close(saved_);
-  }
-
- private:
-  int const saved_ = dup(1);
-};
+using ::Silence;
 
 }  // namespace test

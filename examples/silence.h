@@ -1,0 +1,25 @@
+// The library prints what it does. While this lives, what is printed goes nowhere.
+#pragma once
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cstdio>
+
+class Silence {
+ public:
+  Silence() {
+    std::fflush(stdout);
+    int const nowhere = open("/dev/null", O_WRONLY);
+    dup2(nowhere, 1);
+    close(nowhere);
+  }
+  ~Silence() {
+    std::fflush(stdout);
+    dup2(saved_, 1);
+    close(saved_);
+  }
+  Silence(Silence const&) = delete;
+
+ private:
+  int const saved_ = dup(1);
+};
