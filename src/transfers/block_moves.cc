@@ -5,7 +5,7 @@
 
 #include "include/fa_alloc.h"
 #include "include/log.h"
-#include "src/transfers/dma_control.h"
+#include "src/transfers/block_move_op.h"
 
 // ---- Replacements
 

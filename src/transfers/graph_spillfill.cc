@@ -6,6 +6,7 @@
 // before. Ops read the last one, which has all blocks; the others only lead from fill to fill.
 #include <algorithm>
 #include <numeric>
+#include <optional>
 
 #include "include/fa_alloc.h"
 #include "include/graph.h"
@@ -37,11 +38,45 @@ class SpillFillPass {
     uint32_t number;  // in the order in which all are made
     Op* fill;         // that makes it; null for the first one
   };
-  struct LiveTensor {
-    std::vector<Version> versions;  // the present one and those to come
+  class LiveTensor {
+   public:
+    LiveTensor(Version const& first, bool is_flat) : last_use(first.step), flat(is_flat), versions_{first} {}
+
+    Version const& present() const { return versions_.front(); }
+    std::span<Version const> to_come() const { return std::span(versions_).subspan(1); }
+    bool ended_before(uint32_t step) const { return versions_.size() == 1 && last_use < step; }
+
+    // Drops the versions that have been replaced before the step.
+    void advance_to(uint32_t step) {
+      while (versions_.size() > 1 && versions_[1].step < step) versions_.erase(versions_.begin());
+    }
+    // The present version, and what the fills before a step make of it.
+    pelk::SpilledTensor as_spilled_until(uint32_t step) const {
+      pelk::SpilledTensor spilled{present().tensor};
+      for (Version const& later : to_come()) {
+        if (later.step >= step) break;
+        spilled.current = later.tensor;
+        spilled.fills.push_back(later.fill);
+      }
+      return spilled;
+    }
+    // Takes note of a pair: `filled` joins those to come, and what the spill has left becomes the present
+    // one.
+    void note_pair(std::optional<Version> const& rest, Version const& filled) {
+      auto const later =
+          std::ranges::find_if(to_come(), [&](Version const& v) { return v.step >= filled.step; });
+      versions_.insert(versions_.begin() + 1 + (later - to_come().begin()), filled);
+      if (rest)
+        versions_[0] = *rest;
+      else
+        versions_.erase(versions_.begin());
+    }
+
     uint32_t last_use;
     bool flat;
-    Version const& present() const { return versions.front(); }
+
+   private:
+    std::vector<Version> versions_;  // the present one and those to come, by their steps
   };
   struct Idle {
     uint32_t next_use;
@@ -92,8 +127,8 @@ void SpillFillPass::survey(Op const& op, uint32_t step) {
     auto const* const t = dynamic_cast<LayoutTensor const*>(op.get_input_output(i, false));
     if (!t || !t->def().tcm()) continue;
     tensor_index_[t] = uint32_t(tensors_.size());
-    Version const first{t, step, next_number_++, nullptr};
-    tensors_.push_back({{first}, step, t->def().layout.storage != LayoutDef::blocked});
+    tensors_.emplace_back(Version{t, step, next_number_++, nullptr},
+                          t->def().layout.storage != LayoutDef::blocked);
   }
   for (uint32_t i = 0; i < inputs; ++i)
     if (auto const* const known = tensor_index_.find(op.get_input_output(i, true)))
@@ -175,28 +210,32 @@ void SpillFillPass::go_to(uint32_t step) {
     live_tensors_.push_back(&tensors_[next_tensor_]);
   for (; next_block_ < by_first_use_.size() && by_first_use_[next_block_]->uses[0] < step; ++next_block_)
     if (!by_first_use_[next_block_]->pinned) live_blocks_.push_back(by_first_use_[next_block_]);
-  for (LiveTensor* const t : live_tensors_) {
-    auto const next = std::find_if(t->versions.begin() + 1, t->versions.end(),
-                                   [&](Version const& v) { return v.step >= step; });
-    t->versions.erase(t->versions.begin(), next - 1);
-  }
-  std::erase_if(live_tensors_, [&](LiveTensor* t) { return t->versions.size() == 1 && t->last_use < step; });
+  for (LiveTensor* const t : live_tensors_) t->advance_to(step);
+  std::erase_if(live_tensors_, [&](LiveTensor* t) { return t->ended_before(step); });
   std::erase_if(live_blocks_, [&](Block* b) { return b->uses.back() < step; });
 }
 
 // The blocks that were used before the step and will be behind it. Those that are needed last come first.
 std::vector<SpillFillPass::Idle> SpillFillPass::idle_blocks(uint32_t step) const {
   // Flat tensors that share a block may begin at different places of it, which only the ops that make them
-  // know. It can go while there is one of them, but not while there are several.
-  pelk::minObj::hashmap<void*, uint32_t, false> flat_tensors;
-  for (LiveTensor const* const t : live_tensors_)
-    if (t->flat) ++flat_tensors[t->present().tensor->raw_data()];
+  // know. It can go while there is one of them, or while each is all of it.
+  struct Holders {
+    uint32_t all = 0, parts = 0;
+  };
+  pelk::minObj::hashmap<void*, Holders, false> flat_tensors;
+  for (LiveTensor const* const t : live_tensors_) {
+    if (!t->flat) continue;
+    Tensor const& flat = *t->present().tensor;
+    Holders& holders = flat_tensors[flat.raw_data()];
+    ++holders.all;
+    holders.parts += flat.total_storage_bytes() != graph_.allocator->block(flat.raw_data())->size;
+  }
   std::vector<Idle> idle;
   for (Block* const b : live_blocks_) {
     auto const next = std::ranges::lower_bound(b->uses, step);
     if (next == b->uses.begin() || next == b->uses.end() || *next == step) continue;
     auto const* const flat = flat_tensors.find(b->id);
-    if (!flat || flat->value == 1) idle.push_back({*next, b});
+    if (!flat || flat->value.all == 1 || flat->value.parts == 0) idle.push_back({*next, b});
   }
   std::sort(idle.begin(), idle.end(), [](Idle const& a, Idle const& b) {
     return a.next_use != b.next_use ? a.next_use > b.next_use : a.block->id < b.block->id;
@@ -239,14 +278,9 @@ GraphStatus SpillFillPass::spill(std::span<Idle const> group, uint32_t step, siz
   std::vector<LiveTensor*> const tensors = holders(request.blocks);
   if (tensors.empty()) return 0;  // nobody reads what they hold now
   for (LiveTensor const* const t : tensors) {
-    pelk::SpilledTensor spilled{t->present().tensor};
-    for (Version const& later : std::span(t->versions).subspan(1)) {
+    request.tensors.push_back(t->as_spilled_until(back));
+    for (Version const& later : t->to_come())
       if (later.step > step) concerned.push_back(later.step);
-      if (later.step >= back) continue;
-      spilled.current = later.tensor;
-      spilled.fills.push_back(later.fill);
-    }
-    request.tensors.push_back(std::move(spilled));
   }
   request.id_hint = graph_.run_list[position_[tensors[0]->present().step]]->id();
 
@@ -259,14 +293,11 @@ GraphStatus SpillFillPass::spill(std::span<Idle const> group, uint32_t step, siz
   count_as_away(group, step, made.blocks);
 
   for (size_t i = 0; i < tensors.size(); ++i) {
-    std::vector<Version>& versions = tensors[i]->versions;
     FilledTensor const now = made.inputs.at(request.tensors[i].current);
-    versions.insert(versions.begin() + 1 + request.tensors[i].fills.size(),
-                    {now.fill, back, next_number_++, made.fill});
-    if (now.spill_duplicate)
-      versions[0] = {now.spill_duplicate, step - 1, next_number_++, nullptr};
-    else
-      versions.erase(versions.begin());
+    Version const filled = {now.fill, back, next_number_++, made.fill};
+    std::optional<Version> rest;
+    if (now.spill_duplicate) rest = {now.spill_duplicate, step - 1, next_number_++, nullptr};
+    tensors[i]->note_pair(rest, filled);
   }
   return 0;
 }

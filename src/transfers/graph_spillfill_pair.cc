@@ -24,20 +24,19 @@ pelk::SpillFillPair Graph::make_spill_fill_pair(pelk::SpillFillRequest const& re
   pelk::BlockMove move(*this, request.blocks);
   pelk::SpillFillPair made;
   std::vector<pelk::MovedBlocks> moved;
-  // The record and the buffer follow.
-  pelk::BlockMoveOp::Operands spill{{nullptr}, {}}, fill{{nullptr, nullptr}, {}};
-  spill.outputs.emplace_back();
+  std::vector<Tensor const*> to_spill, to_complete;  // what the spill reads, and the fill beside the buffer
+  std::vector<TensorPtr> left, complete;             // what they make
   for (auto const& [tensor, current, fills] : request.tensors) {
     bool const filled_meanwhile = current != tensor;
     auto [filled, places] = move.moved(*tensor, *current);
     TensorPtr rest = move.without(*tensor, filled_meanwhile);
     made.inputs[current] = {filled.get(), rest.get()};
     moved.push_back({pelk::BlockTable(*tensor).block_bytes, std::move(places)});
-    spill.inputs.push_back(tensor);
-    fill.outputs.push_back(std::move(filled));
+    to_spill.push_back(tensor);
+    complete.push_back(std::move(filled));
     if (!rest) continue;
-    fill.inputs.push_back(filled_meanwhile ? current : rest.get());
-    spill.outputs.push_back(std::move(rest));
+    to_complete.push_back(filled_meanwhile ? current : rest.get());
+    left.push_back(std::move(rest));
   }
   made.blocks = move.new_blocks();
   if (made.blocks.size() != request.blocks.size())
@@ -49,11 +48,13 @@ pelk::SpillFillPair Graph::make_spill_fill_pair(pelk::SpillFillRequest const& re
   auto const [record, buffer_bytes] = pelk::spillfill_build_dma_record(moved);
   TensorPtr buffer = std::make_unique<cls::Int32>(nullptr, pelk::words_def(buffer_bytes / 4), *this);
   buffer->allocate_func(*allocator, pelk::Allocator::uncached);
-  spill.inputs[0] = fill.inputs[0] = pelk::add_record(*this, request.id_hint, record);
-  fill.inputs[1] = buffer.get();
-  spill.outputs[0] = std::move(buffer);
-  made.spill = pelk::add_block_move<SpillOp>(*this, request.id_hint, std::move(spill));
-  made.fill = pelk::add_block_move<FillOp>(*this, request.id_hint, std::move(fill));
+  Tensor const* const control = pelk::add_record(*this, request.id_hint, record);
+  to_spill.insert(to_spill.begin(), control);
+  to_complete.insert(to_complete.begin(), {control, buffer.get()});
+  left.insert(left.begin(), std::move(buffer));
+  made.spill = pelk::add_block_move<SpillOp>(*this, request.id_hint, {std::move(to_spill), std::move(left)});
+  made.fill =
+      pelk::add_block_move<FillOp>(*this, request.id_hint, {std::move(to_complete), std::move(complete)});
   return made;
 }
 

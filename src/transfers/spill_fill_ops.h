@@ -1,6 +1,6 @@
 // The ops that copy blocks from the fast memory into a buffer in main memory, and back.
 #pragma once
-#include "src/transfers/dma_control.h"
+#include "src/transfers/block_move_op.h"
 
 // Both share a record, which names the blocks of those operands that move. Persisted, don't change: the names
 // of the classes.

@@ -4,8 +4,8 @@
 // of blocks and their places.
 #include "include/graph.h"
 #include "include/log.h"
+#include "src/transfers/block_move_op.h"
 #include "src/transfers/block_moves.h"
-#include "src/transfers/dma_control.h"
 
 namespace {
 
@@ -62,28 +62,29 @@ GraphStatus Graph::insert_tcm_move_op(uint64_t id_hint, std::span<Tensor const* 
   pelk::BlockMove move(*this, blocks);
   OpInputReplacer replacer;
   std::vector<uint32_t> record = {0};
-  pelk::BlockMoveOp::Operands operands{{nullptr}, {}};  // the record follows
+  std::vector<Tensor const*> old;
+  std::vector<TensorPtr> copies;
   for (Tensor const* const t : tensors) {
     if (!pelk::holds_any(*t, blocks)) continue;
     auto [copy, places] = move.moved(*t, *t);
     replacer[t].fill = copy.get();
     if (!places.empty()) {  // else all of them move with other tensors
-      uint32_t const which = uint32_t(operands.outputs.size());
+      uint32_t const which = uint32_t(copies.size());
       ++record[0];
       record.insert(record.end(),
                     {which, uint32_t(pelk::BlockTable(*t).block_bytes), uint32_t(places.size())});
       pelk::write_places(record, places);
     }
-    operands.inputs.push_back(t);
-    operands.outputs.push_back(std::move(copy));
+    old.push_back(t);
+    copies.push_back(std::move(copy));
   }
   if (move.new_blocks().size() != blocks.size())
     log_line(
         "tarsine/src/tcm_move:584:TCMMoveProcess: %d blocks to move, but %d were found in moved tensors\n",
         int(blocks.size()), int(move.new_blocks().size()));
 
-  operands.inputs[0] = pelk::add_record(*this, id_hint, record);
-  Op* const op = pelk::add_block_move<TCMMoveOp>(*this, id_hint, std::move(operands));
+  old.insert(old.begin(), pelk::add_record(*this, id_hint, record));
+  Op* const op = pelk::add_block_move<TCMMoveOp>(*this, id_hint, {std::move(old), std::move(copies)});
   auto const next = run_list.begin() + position + 1;
   if (!pelk::use_moved({next, run_list.end()}, replacer, move.new_blocks())) return status::error;
   run_list.insert(next, op);

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "include/spillfill_types.h"
+#include "platform/testing.h"
 #include "src/transfers/spill_fill_ops.h"
 #include "tests/support/block_graph.h"
 #include "tests/support/client.h"
@@ -27,6 +28,13 @@ int test_half_place(PlainFloat_TCM& out, PlainFloat_TCM const& in, PlainFloat co
 }
 
 namespace {
+
+void ops_in_tcm() {
+  op<test_into_tcm>("TestIntoTcm");
+  op<test_out_of_tcm>("TestOutOfTcm");
+  op<toy_add_impl<PlainFloat_TCM>>("TestAddInTcm");
+  inplace<test_half, test_half_place>("TestHalf");
+}
 
 // Ops that write new blocks, ops that write into those of their inputs, and ops that only group some anew.
 void add_random_ops(test::BlockGraph& g, std::mt19937& random) {
@@ -173,28 +181,61 @@ TEST(SpillFill, PairsAndMovesThatCannotBeInserted) {
   EXPECT_EQ(order_of(g), "01");
 }
 
-// Which of them begins where in their block, only the ops know that make them.
-TEST(SpillFill, BlockOfSeveralFlatTensorsStays) {
-  for (size_t const parts : {1, 2}) {
+// Where in their block parts begin, only the ops know that make them.
+TEST(SpillFill, BlockOfSeveralFlatTensors) {
+  struct {
+    std::vector<uint32_t> views;  // bytes of each
+    bool whole_lives;
+    GraphStatus status;
+  } const cases[] = {
+      {{4096}, false, 0}, {{4096, 4096}, false, 14}, {{4096}, true, 14}, {{8192, 8192}, true, 0}};
+  for (auto const& [views, whole_lives, status] : cases) {
     test::BlockGraph g;
     Tensor const* const whole = g.add_op().write(MemoryClass::TCM, 8192);
     std::vector<Tensor const*> live;
-    while (live.size() < parts)
-      live.push_back(g.add_op({whole}, pelk::null_exec).write(MemoryClass::TCM, 4096, {whole->raw_data()}));
+    if (whole_lives) live.push_back(whole);
+    for (uint32_t const bytes : views)
+      live.push_back(g.add_op({whole}, pelk::null_exec).write(MemoryClass::TCM, bytes, {whole->raw_data()}));
     g.add_op({g.add_op().write(MemoryClass::TCM, 8192)});
     g.add_op(live);
+    g.expect_contents();
     g.set_tcm_size(8192);
-    EXPECT_EQ(g.graph.insert_spill_fill(), parts == 1 ? 0 : 14);
+    EXPECT_EQ(g.graph.insert_spill_fill(), status);
+    if (status) continue;
+    ASSERT_EQ(g.allocator.allocate_tcm_blocks(g.run_list, false), 0);
+    ASSERT_EQ(g.allocator.allocate_physical(g.run_list), 0);
+    EXPECT_EQ(g.run(), 0);
   }
+}
+
+// A long way there and back, on which each tensor is also needed in another shape.
+TEST(SpillFill, TensorsAreNeededAgainBesideTheirAliases) {
+  constexpr uint32_t layers = 12, size = 32768;  // of which eight fit
+  test::register_once<ops_in_tcm>();
+  platform::slow_transfers const slow;
+  test::Client n;
+  n.graph().options.vtcm_mb = 1;
+  auto const node = [&](char const* op, std::vector<uint32_t> const& inputs) {
+    return n.node(op, inputs, {1, 1, 1, size}, DType::Float32);
+  };
+  std::vector<uint32_t> levels = {node("TestIntoTcm", {n.input({1, 1, 1, size}, DType::Float32)})}, aliases;
+  while (levels.size() < layers) {
+    aliases.push_back(node("ForceFormat_Flat", {levels.back()}));
+    levels.push_back(node("TestAddInTcm", {levels.back(), levels.back()}));
+  }
+  uint32_t sum = levels.back();
+  for (uint32_t i = layers - 1; i-- > 0;)
+    sum = node("TestAddInTcm", {node("TestAddInTcm", {sum, levels[i]}), aliases[i]});
+  n.output({node("TestOutOfTcm", {sum})});
+  ASSERT_EQ(n.prepare(), 0);
+  float const expected = 2048 + 2 * 2047;
+  EXPECT_EQ(n.run({bytes_of(std::vector<float>(size, 1))})[0], bytes_of(std::vector<float>(size, expected)));
 }
 
 // Through all of preparation, and as a client gets it.
 TEST(SpillFill, NetworkComputesTheSame) {
-  op<test_into_tcm>("TestIntoTcm");
-  op<test_out_of_tcm>("TestOutOfTcm");
-  op<toy_add_impl<PlainFloat_TCM>>("TestAddInTcm");
-  inplace<test_half, test_half_place>("TestHalf");
-
+  test::register_once<ops_in_tcm>();
+  platform::slow_transfers const slow;
   constexpr uint32_t size = 40000;  // of which six fit
   test::Client n;
   n.graph().options.vtcm_mb = 1;
