@@ -52,8 +52,9 @@ inline constexpr BitField outstanding_transactions_read{16, 8}, outstanding_tran
 // is idle again.
 uint32_t dma_linear(void* dst, void const* src, uint32_t bytes, PortableDMA&);
 
-// Copies fewer than 2^24 bytes behind the chain that ends in `tail`, and waits for that. `tail` then is a
+// Copies fewer than 2^24 bytes behind the chain that ends in `*tail`, and waits for that. `*tail` then is a
 // descriptor that lives for ever.
-void dma_memcpy(void* dst, void const* src, uint32_t bytes, PortableDMA*& tail);
+[[gnu::visibility("default")]] void dma_memcpy(void* dst, void const* src, uint32_t bytes,
+                                               PortableDMA** tail);
 
 }  // namespace pelk

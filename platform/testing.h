@@ -32,6 +32,13 @@ struct power_vote {
 std::vector<power_vote> take_power_votes();  // those since the last time, or at least the last 500
 bool matrix_unit_powered();                  // some client votes for it
 
+// While it lives, the DMA engine takes its time: each poll of a thread completes the oldest chain that this
+// thread has started, and nothing else does.
+struct slow_transfers {
+  slow_transfers();
+  ~slow_transfers();
+};
+
 // Asks the holder of the VTCM to give it up, as if another client waited. That client then overwrites all of
 // it and gives it back at once.
 void request_release();

@@ -1,6 +1,9 @@
 #include "platform/user_dma.h"
 
 #include <cstring>
+#include <deque>
+
+#include "platform/testing.h"
 
 constexpr uint32_t two_dimensional = 1;  // as a descriptor's type
 
@@ -12,7 +15,7 @@ static void move_rows(user_dma_descriptor_2d const& d) {
   }
 }
 
-void user_dma_start(user_dma_descriptor* chain) {
+static void complete(user_dma_descriptor* chain) {
   for (auto* d = chain; d; d = d->next) {
     if (d->type() == two_dimensional) {
       move_rows(static_cast<user_dma_descriptor_2d const&>(*d));
@@ -24,6 +27,29 @@ void user_dma_start(user_dma_descriptor* chain) {
   }
 }
 
+static constinit std::atomic<bool> held{false};
+static thread_local std::deque<user_dma_descriptor*> waiting;
+
+platform::slow_transfers::slow_transfers() { held = true; }
+platform::slow_transfers::~slow_transfers() { held = false; }
+
+void user_dma_start(user_dma_descriptor* chain) {
+  if (held)
+    waiting.push_back(chain);
+  else
+    complete(chain);
+}
 void user_dma_link(user_dma_descriptor*, user_dma_descriptor* chain) { user_dma_start(chain); }
-uint32_t user_dma_poll() { return 0; }
-uint32_t user_dma_wait() { return 0; }
+
+uint32_t user_dma_poll() {
+  if (!waiting.empty()) {
+    user_dma_descriptor* const oldest = waiting.front();
+    waiting.pop_front();
+    complete(oldest);
+  }
+  return 0;
+}
+uint32_t user_dma_wait() {
+  while (!waiting.empty()) user_dma_poll();
+  return 0;
+}

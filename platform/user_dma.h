@@ -1,6 +1,7 @@
 // The processor's DMA engine. It works through a chain of descriptors and marks each one when it is done.
 //
-// Here a transfer is done at once, on the calling thread, so chains of different threads never meet.
+// Here a transfer is done on the calling thread, at once or, where a test wants it so, when the thread polls.
+// So chains of different threads never meet.
 #pragma once
 #include <atomic>
 #include <cstdint>

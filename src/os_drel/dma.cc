@@ -116,13 +116,13 @@ uint32_t dma_linear(void* dst, void const* src, uint32_t bytes, PortableDMA& d) 
   return user_dma_wait();
 }
 
-void dma_memcpy(void* dst, void const* src, uint32_t bytes, PortableDMA*& tail) {
+void dma_memcpy(void* dst, void const* src, uint32_t bytes, PortableDMA** tail) {
   static PortableDMA end_of_chain;
   PortableDMA d;
   describe(d, dst, src, control_word(0, bytes));
-  user_dma_link(tail, &d);
+  user_dma_link(*tail, &d);
   wait_until_done(d);
-  tail = &end_of_chain;
+  *tail = &end_of_chain;
 }
 
 }  // namespace pelk

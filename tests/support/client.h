@@ -12,21 +12,17 @@
 
 #include "examples/remote_client.h"
 #include "include/graph_registry.h"
-#include "kernels/lanes.h"
+#include "tests/support/descriptions.h"
 
 namespace test {
 
-class Client {
+class Client : public Descriptions {
  public:
   explicit Client(std::vector<std::pair<char const*, char const*>> const& options = {})
       : id_(graph_registry_create()), graph_(graph_registry_find_graph(id_)) {
     for (auto const& [name, value] : options) EXPECT_EQ(graph_->options.set_option(name, value), 0) << name;
   }
   ~Client() { graph_registry_remove(id_); }
-
-  static OutputDef def(coords size, DType type, kernels::encoding e = {}) {
-    return {4, type, {size[0], size[1], size[2], size[3]}, e.offset, e.scale};
-  }
 
   uint32_t input(coords size, DType type, kernels::encoding e = {}) {
     return node("Input", {}, size, type, e);

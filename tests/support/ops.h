@@ -10,6 +10,7 @@
 #pragma once
 #include "include/fa_alloc.h"
 #include "include/op_registry.h"
+#include "tests/support/descriptions.h"
 #include "tests/support/tensors.h"
 
 namespace test {
@@ -41,14 +42,11 @@ template <class F> void expect_bits(Tensor const& out, F plain) {
   });
 }
 
-class Ops : public Tensors {
+class Ops : public Tensors, public Descriptions {
  public:
   Ops() { graph.allocator->set_mode(pelk::Allocator::DirectDDR); }
 
   static OutputDef like(Tensor const& t) { return t.gen_output_def(); }
-  static OutputDef def(coords size, DType type, kernels::encoding e = {}) {
-    return {4, type, {size[0], size[1], size[2], size[3]}, e.offset, e.scale};
-  }
 
   // Operands as rules make them.
   Tensor const* shape(coords extents) { return keep(std::make_unique<TensorShape<4>>(extents)); }
@@ -73,7 +71,11 @@ class Ops : public Tensors {
   // Returns when its transfers are done too.
   GraphStatus run(Op const& op) {
     pelk::RunItem const item = op.compile();
+    uint32_t const transfers = graph.dma.next_id();
     GraphStatus const status = item.run(item.argument, &graph);
+    if (graph.dma.next_id() != transfers) {
+      EXPECT_TRUE(op.get_flag_word() & pelk::uses_dma) << "or nobody waits for its transfers";
+    }
     graph.dma.wait_all();
     return status;
   }

@@ -55,6 +55,7 @@ TEST(Library, ExportsItsEntryAndNothingOfItsInsides) {
   for (char const* const suffix : {"", "_uri", "_mide_version", "_names"})
     EXPECT_TRUE(names.contains(entry + suffix)) << suffix;
   EXPECT_TRUE(names.contains("kro_convbbb_stride1"));
+  EXPECT_TRUE(names.contains("pelk::dma_memcpy"));
   for (std::string const& name : names)
     for (char const* const inner :
          {"std::", "__gnu_cxx", "typeinfo", "vtable", "drel_", "nn_os_", "capi_", "graph_registry"})

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "include/dma_descriptor.h"
+#include "platform/testing.h"
 
 namespace {
 
@@ -59,11 +60,17 @@ TEST(Dma, CopiesRowsOfAnySizeAndDistance) {
 }
 
 TEST(Dma, IdsGoOnBeyondTheRing) {
+  platform::slow_transfers const slow;
   std::vector<uint8_t> const from = some_bytes(600);
   std::vector<uint8_t> to(from.size());
   pelk::DMA_Manager dma;
   for (uint32_t i = 0; i < from.size(); ++i) ASSERT_EQ(dma.do_memcpy(&to[i], &from[i], 1, ~0u), i);
-  for (uint32_t const id : {0u, 599u, 600u, ~0u}) dma.wait_for(id);  // long done, the last, never given
+  for (uint32_t const id : {0u, 600u, ~0u}) dma.wait_for(id);  // long done, never given
+  EXPECT_NE(to[500], from[500]);
+  dma.wait_for(500);
+  EXPECT_EQ(to[500], from[500]);
+  EXPECT_NE(to[501], from[501]);
+  dma.wait_for(599);
   EXPECT_EQ(to, from);
   dma.reset();
   EXPECT_EQ(dma.next_id(), 0);
@@ -76,7 +83,7 @@ TEST(Dma, SingleCopies) {
   EXPECT_EQ(pelk::dma_linear(&to[0], &from[0], 100, first), 0);
   EXPECT_EQ(first.control, 0xA0000064) << "done, past the cache, 100 bytes";
   pelk::PortableDMA* tail = &first;
-  pelk::dma_memcpy(&to[100], &from[100], 200, tail);
+  pelk::dma_memcpy(&to[100], &from[100], 200, &tail);
   EXPECT_EQ(to, from);
   EXPECT_EQ(tail->control, 0) << "a descriptor that is still there";
 }
