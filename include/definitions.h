@@ -143,7 +143,8 @@ class Definitions {
   void forget_ordering() { ordering_ = {}; }
 
  private:
-  void opdef_delete(IdMap<OpDefPtr>::iterator);
+  void opdef_delete(uint64_t id);
+  GraphStatus delete_pending(uint64_t id);
 
   Graph& graph_;
   IdMap<OpDefPtr> opdefs_;

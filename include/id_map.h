@@ -6,6 +6,10 @@
 
 #include "include/op_ref.h"
 
+namespace pelk {
+class FetchAhead;
+}
+
 // A map in the order of the ids, with the operations and guarantees of std::map. Ids mostly count up, from 1
 // or from the first that the graph makes: those are found without a search, and so is that they are gone.
 template <class T> class IdMap : private std::map<uint64_t, T> {
@@ -31,14 +35,6 @@ template <class T> class IdMap : private std::map<uint64_t, T> {
     return entry != end() ? entry->second : throw std::out_of_range("map::at:  key not found");
   }
   T const& at(uint64_t id) const { return const_cast<IdMap*>(this)->at(id); }
-  // A guess that reads no entry: the value of this id, or of the one that has counted on from it so far. It
-  // may be null, or that of any other id.
-  T const* peek(uint64_t id, size_t further = 0) const {
-    std::vector<Shortcut> const& table = id < first_made ? given_ : made_;
-    uint64_t const number = number_of(id) + further;
-    return number < table.size() && table[number].entry != end() ? &table[number].entry->second : nullptr;
-  }
-
   // The entry of the id, with a default value where it is new.
   iterator try_emplace(uint64_t id) {
     Shortcut* const known = make_shortcut(id);
@@ -64,6 +60,7 @@ template <class T> class IdMap : private std::map<uint64_t, T> {
   }
 
  private:
+  friend class pelk::FetchAhead;
   static constexpr uint64_t first_made = OpRef::first_generated << 32;
 
   struct Shortcut {
@@ -78,6 +75,13 @@ template <class T> class IdMap : private std::map<uint64_t, T> {
   Shortcut* shortcut(uint64_t id) {
     std::vector<Shortcut>& table = table_of(id);
     return number_of(id) < table.size() ? &table[number_of(id)] : nullptr;
+  }
+  // A guess that reads no entry: the value of this id, or of the one that has counted on from it so far. It
+  // may be null, or that of any other id.
+  T const* peek(uint64_t id, size_t further = 0) const {
+    std::vector<Shortcut> const& table = const_cast<IdMap*>(this)->table_of(id);
+    uint64_t const number = number_of(id) + further;
+    return number < table.size() && table[number].entry != end() ? &table[number].entry->second : nullptr;
   }
   // Ids come from outside: whatever they are, a table stays in proportion to the map.
   Shortcut* make_shortcut(uint64_t id) {

@@ -123,10 +123,8 @@ int Graph::const_prop(bool tolerant) {
 
   Folder folder(*this, tolerant);
   GraphStatus status = 0;
-  for (size_t i = 0; i < nodes.size() && !failed(status); ++i) {
-    pelk::FetchAhead(opdefs).along(std::span(nodes).subspan(i));
-    status = folder.fold(*find(nodes[i]));
-  }
+  for (OpRef const node : pelk::ahead(opdefs, nodes))
+    if (status = folder.fold(*find(node)); failed(status)) break;
   return (status & 0xFF) | (folder.any_folded ? something_folded : 0);
 }
 

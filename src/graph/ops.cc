@@ -87,7 +87,7 @@ GraphStatus Graph::allocate_io_tensors() {
 GraphStatus Graph::allocate_for_reschedule() {
   if (options.allocator_version == "simple") return allocator->allocate_tcm_blocks(run_list, false);
   if (options.allocator_version == "reserving") return allocator->allocate_tcm_blocks(run_list, true);
-  if (options.allocator_version != "1") return 0;
+  if (options.allocator_version != "1") return status::error;
   double const bytes = options.allocator_lifetime_extension_tcm_threshold * 0x1p20;
   return allocator->allocate_tcm_blocks_bestfit(run_list, options.allocator_bestfit, kernels::to_uint(bytes));
 }

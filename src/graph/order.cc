@@ -3,11 +3,12 @@
 #include <algorithm>
 #include <numeric>
 
+#include "include/flat_lists.h"
 #include "include/graph.h"
 #include "include/log.h"
 #include "src/graph/fetch_ahead.h"
 
-using pelk::FetchAhead;
+using pelk::ahead;
 
 // ---- Order
 
@@ -24,26 +25,27 @@ class LevelFinder {
  public:
   // Makes the records.
   LevelFinder(IdMap<OpDefPtr>& opdefs, std::vector<Record>& records) : records_(records) {
-    std::vector<OpRef> read;
+    FlatLists<OpRef> read;
     records_.reserve(opdefs.size());
-    for (auto& [id, entry] : opdefs) {
-      FetchAhead(opdefs).behind({id});
+    for (auto& [id, entry] : ahead(opdefs)) {
       OpDef* const def = entry.def.get();
       entry.record = records_.size();
       if (def && !def->inputs.empty()) {
         records_.push_back({id, def, !def->has(opdef_flag_no_fold), unplaced});
-        read.insert(read.end(), def->inputs.begin(), def->inputs.end());
+        for (OpRef const input : def->inputs) read.add(input);
         if (entry.consumers.empty()) sinks.push_back(&records_.back());
       } else {
         records_.push_back({id, def, def && def->has(opdef_flag_const), 0});
         ++sources;
       }
-      first_input_.push_back(read.size());
+      read.end_list();
     }
-    inputs_.reserve(read.size());
-    for (OpRef const input : read) {
-      auto const at = opdefs.find(input.id);
-      inputs_.push_back(at == opdefs.end() ? nullptr : &records_[at->second.record]);
+    for (size_t i = 0; i < read.size(); ++i) {
+      for (OpRef const input : read[i]) {
+        auto const at = opdefs.find(input.id);
+        inputs_.add(at == opdefs.end() ? nullptr : &records_[at->second.record]);
+      }
+      inputs_.end_list();
     }
   }
 
@@ -81,14 +83,12 @@ class LevelFinder {
   };
 
   void enter(Record& r) {
-    size_t const i = &r - records_.data();
     r.level = on_path;
-    path_.push_back({&r, {inputs_.data() + first_input_[i], inputs_.data() + first_input_[i + 1]}});
+    path_.push_back({&r, inputs_[&r - records_.data()]});
   }
 
   std::vector<Record>& records_;
-  std::vector<Record*> inputs_;  // record by record; null for a node that the graph has never heard of
-  std::vector<size_t> first_input_ = {0};  // of each record, and the end
+  FlatLists<Record*> inputs_;  // of each record; null for a node that the graph has never heard of
   std::vector<Visit> path_;
 };
 
@@ -170,8 +170,9 @@ bool is_stray_out(Definitions const& g, OpDef const& def) {
 
 }  // namespace
 
-void Definitions::opdef_delete(IdMap<OpDefPtr>::iterator at) {
+void Definitions::opdef_delete(uint64_t id) {
   ordering_.clear();
+  auto const at = opdefs_.find(id);
   OpDef const* const def = at->second.def.get();
   if (def && def->has(opdef_flag_in_const_table)) {
     auto const& constant = static_cast<pelk::OpDef_ConstBase const&>(*def);
@@ -199,14 +200,11 @@ void Definitions::delete_opdef_if_no_refs(OpRef id) {
 GraphStatus Definitions::remove_dead_code(bool strict) {
   if (!pending_deletions_.empty()) return collect_deletable_nodes();
   bool sound = true;
-  for (auto next = opdefs_.begin(); next != opdefs_.end();) {
-    auto const at = next++;
-    auto const& [id, entry] = *at;
-    FetchAhead(opdefs).behind({id});
+  for (auto const& [id, entry] : ahead(opdefs_)) {
     if (strict && entry.def && is_stray_out(*this, *entry.def)) sound = false;
     if (entry.consumers.empty()) {
       if (!entry.def) {
-        opdef_delete(at);
+        opdef_delete(id);
       } else if (!entry.def->has(opdef_flag_sink)) {
         queue_deletion(*entry.def);
       }
@@ -222,32 +220,40 @@ GraphStatus Definitions::remove_dead_code(bool strict) {
   return 0;
 }
 
-GraphStatus Definitions::collect_deletable_nodes() {
-  while (!pending_deletions_.empty()) {
-    FetchAhead(opdefs).along(pending_deletions | std::views::reverse);
-    uint64_t const id = pending_deletions_.back();
-    pending_deletions_.pop_back();
-    auto const at = opdefs_.find(id);
-    if (at == opdefs_.end()) {
-      log_line("tarsine/src/graph:2217:can't find node %llx", id + 0ull);
+// Inputs that nobody else reads follow.
+GraphStatus Definitions::delete_pending(uint64_t id) {
+  auto const at = opdefs_.find(id);
+  if (at == opdefs_.end()) {
+    log_line("tarsine/src/graph:2217:can't find node %llx", id + 0ull);
+    return status::error;
+  }
+  for (OpRef const input : at->second.def->inputs) {
+    auto const found = opdefs_.find(input.id);
+    if (found == opdefs_.end()) {
+      log_line("tarsine/src/graph:2236:can't find node %llx", input.id + 0ull);
       return status::error;
     }
-    for (OpRef const input : at->second.def->inputs) {
-      auto const found = opdefs_.find(input.id);
-      if (found == opdefs_.end()) {
-        log_line("tarsine/src/graph:2236:can't find node %llx", input.id + 0ull);
-        return status::error;
-      }
-      OpDefPtr& source = found->second;
-      source.consumers.erase(id);
-      if (!source.def || !source.consumers.empty()) continue;
-      bool const stays = source.def->has(opdef_flag_sink) && source.def->output.dtype != DType::Multi;
-      if (!stays) queue_deletion(*source.def);
-    }
-    graph_.op_map.erase(id);
-    opdef_delete(at);
+    OpDefPtr& source = found->second;
+    source.consumers.erase(id);
+    if (!source.def || !source.consumers.empty()) continue;
+    bool const stays = source.def->has(opdef_flag_sink) && source.def->output.dtype != DType::Multi;
+    if (!stays) queue_deletion(*source.def);
   }
+  graph_.op_map.erase(id);
+  opdef_delete(id);
   return 0;
+}
+
+GraphStatus Definitions::collect_deletable_nodes() {
+  GraphStatus status = 0;
+  size_t done = 0;
+  for (uint64_t const id : ahead(opdefs, pending_deletions_)) {
+    status = delete_pending(id);
+    ++done;
+    if (failed(status)) break;
+  }
+  pending_deletions_.erase(pending_deletions_.begin(), pending_deletions_.begin() + done);
+  return status;
 }
 
 GraphStatus Definitions::dead_code_removal_and_cse() {

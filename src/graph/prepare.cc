@@ -163,10 +163,9 @@ GraphStatus Preparation::preprocess_failed(GraphStatus status) {
 }
 
 GraphStatus Preparation::optimize_definitions() {
-  if (!options_.skip_optimize) {
+  if (!options_.skip_optimize)
     if (GraphStatus const status = graph_.run_optimize_passes(); failed(status)) return status;
-    phase("prepare_def_optimization");
-  }
+  phase("prepare_def_optimization");
   GraphStatus status = graph_.dead_code_removal_and_cse();
   phase("prepare_dead_code_removal_and_cse");
   if (!failed(status)) {

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "include/fa_alloc.h"
+#include "include/flat_lists.h"
 #include "include/graph.h"
 
 namespace {
@@ -21,8 +22,7 @@ Kind kind_of(Op const& op) {
 // Ops by their number in the run list, and what each of them directly waits for.
 struct Ops {
   std::vector<Op*> ops, null_ops;
-  Numbers needs;             // op by op; in order, each once
-  Numbers first_need = {0};  // of each op, and the end
+  FlatLists<uint32_t> needs;  // of each op; in order, each once
 
   // A null op that is removed has no number: its readers wait for what it waited for.
   Ops(std::vector<Op*> const& run_list, bool remove_null_ops) {
@@ -46,14 +46,8 @@ struct Ops {
         to.insert(to.end(), behind.begin(), behind.end());
       }
       (removed ? null_ops : ops).push_back(op);
-      if (removed) continue;
-      needs.insert(needs.end(), needed.begin(), needed.end());
-      first_need.push_back(uint32_t(needs.size()));
+      if (!removed) needs.add_list(needed);
     }
-  }
-
-  std::span<uint32_t const> needs_of(uint32_t op) const {
-    return {needs.data() + first_need[op], needs.data() + first_need[op + 1]};
   }
 };
 
@@ -92,7 +86,7 @@ class Schedule {
   uint32_t size() const { return uint32_t(order_.size()); }
   Kind kind(Place p) const { return kinds_[order_[p]]; }
   bool needs(uint32_t reader, uint32_t source) const {
-    return std::ranges::binary_search(all_.needs_of(reader), source);
+    return std::ranges::binary_search(all_.needs[reader], source);
   }
 
   fa::OpRanges const& ranges(uint32_t op) {

@@ -39,11 +39,8 @@ class NodeList {
     size_t const known = nodes_.size();
     auto at = known == 0 ? defs.begin() : defs.end();
     while (at != defs.begin() && std::prev(at)->first > nodes_.back().id.id) --at;
-    for (; at != defs.end(); ++at) {
-      FetchAhead(defs).behind({at->first});
-      if (at->second.def && !left_out_.contains(at->first))
-        nodes_.push_back({{at->first}, at->second.def->name});
-    }
+    for (auto const& [id, entry] : ahead(defs, at))
+      if (entry.def && !left_out_.contains(id)) nodes_.push_back({{id}, entry.def->name});
     return std::span(nodes_).subspan(known);
   }
 
@@ -136,11 +133,14 @@ class PassRun {
   // last one that changed.
   std::optional<size_t> walk(size_t end) {
     std::optional<size_t> last_changed;
-    for (size_t i = 0; i < end; ++i) {
-      FetchAhead(graph_.opdefs).along(std::span(candidates_).subspan(i));
-      if (!try_rules(candidates_[i])) continue;
-      last_changed = i;
-      end = candidates_.size();
+    size_t i = 0;
+    for (OpRef const id : ahead(graph_.opdefs, candidates_)) {
+      if (i == end) break;
+      if (try_rules(id)) {
+        last_changed = i;
+        end = candidates_.size();
+      }
+      ++i;
     }
     return last_changed;
   }

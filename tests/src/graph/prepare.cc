@@ -128,6 +128,13 @@ TEST_F(Preparation, WorksWithAllSequencersAndPlanners) {
     }
 }
 
+// No tensor would have a place of its own.
+TEST_F(Preparation, RefusesAPlannerThatItHasNot) {
+  chain(g, {"Step"});
+  g->options.allocator_version = "2";
+  expect_failure(20, Graph::preparing, "812:Cannot allocate for reschedule with graph status: -1");
+}
+
 // ---- Failures of the first half
 
 TEST_F(Preparation, NoFastMemory) {
