@@ -61,7 +61,7 @@ class Pairs {
   }
 
   std::vector<Op const*> const& order_;
-  std::unordered_map<Tensor const*, Nodes> readers_;  // their places, in order
+  std::unordered_map<Tensor const*, Numbers> readers_;  // their places, in order
   std::unordered_map<Tensor const*, Pair> all_;
 };
 

@@ -8,7 +8,8 @@ namespace st_cut {
 // A node enters the next layer as soon as one of its neighbours is placed. If it finds others missing, it
 // waits for the next of them: so the last one decides its place in its layer.
 Nodes layered_sort(Neighbours const& before, Neighbours const& after) {
-  Nodes order, layer, next, missing(before.size());
+  Nodes order, layer, next;
+  Numbers missing(before.size());
   std::vector<bool> queued(before.size());
   for (uint32_t x = 0; x < before.size(); ++x) {
     missing[x] = uint32_t(before[x].size());

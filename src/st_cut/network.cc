@@ -11,17 +11,17 @@ Ops::Ops(IdMap<OpPtr> const& op_map) {
   pelk::minObj::hashmap<Tensor const*, uint32_t, false> numbers;
   for (auto const& [id, op] : op_map) {
     if (op->is_const()) continue;
-    first_tensor.push_back(uint32_t(tensors.size()));
     for (uint32_t i = 0; i < op->num_inputs_outputs().outputs; ++i) {
-      tensors.push_back(op->get_input_output(i, false));
+      Tensor const* const t = op->get_input_output(i, false);
+      numbers[t] = uint32_t(writers.size());
+      tensors.add(t);
       writers.push_back(size());
-      numbers[tensors.back()] = uint32_t(tensors.size() - 1);
     }
+    tensors.end_list();
     ops.push_back(op.get());
     ids.push_back(id);
   }
-  first_tensor.push_back(uint32_t(tensors.size()));
-  Nodes last_reader(tensors.size(), size());
+  Nodes last_reader(writers.size(), size());
   for (uint32_t reader = 0; reader < size(); ++reader)
     for (uint32_t i = 0; i < ops[reader]->num_inputs_outputs().inputs; ++i)
       if (auto const* const t = numbers.find(ops[reader]->get_input_output(i, true));
@@ -47,7 +47,7 @@ class BlockRelations : pelk::FakeAllocator {
 
   void add(uint32_t tensor) {
     tensor_ = tensor;
-    const_cast<Tensor*>(ops_.tensors[tensor])->allocate_func(*this);
+    const_cast<Tensor*>(ops_.tensors.all()[tensor])->allocate_func(*this);
   }
   // By a hash, which decides the order of the network's edges and with it that of many ops: don't change it.
   std::map<uint64_t, Memory> groups() const;
@@ -100,6 +100,7 @@ Memory BlockRelations::memory(uint32_t list) const {
 }
 
 std::map<uint64_t, Memory> BlockRelations::groups() const {
+  constexpr uint32_t first_op = 3;  // the hash counts the ops from here on
   auto const mix = [](uint64_t x) { return x * 6364136223846793005 + 1442695040888963407; };
   std::map<uint64_t, Memory> all;
   std::vector<Memory*> of_list(lists_.size());
@@ -108,8 +109,8 @@ std::map<uint64_t, Memory> BlockRelations::groups() const {
     Memory*& m = of_list[b.list];
     if (!m) {
       Memory found = memory(b.list);
-      uint64_t hash = mix(mix(found.writer + 3));
-      for (uint32_t const user : found.users) hash += mix(user + 3);
+      uint64_t hash = mix(mix(found.writer + first_op));
+      for (uint32_t const user : found.users) hash += mix(user + first_op);
       m = &all.try_emplace(hash, std::move(found)).first->second;
     }
     m->units += b.units;
@@ -120,7 +121,7 @@ std::map<uint64_t, Memory> BlockRelations::groups() const {
 // Edges between the same nodes become one, in the place of the first.
 Edges merged(uint32_t nodes, Edges edges) {
   constexpr uint32_t none = ~0u;
-  Nodes first(nodes, none);  // of the edges to each node, from the node at hand
+  Numbers first(nodes, none);  // of the edges to each node, from the node at hand
   ByNode<uint32_t> const by_tail(nodes, edges, &Edge::from,
                                  [&](Edge const& e) { return uint32_t(&e - edges.data()); });
   for (uint32_t const i : by_tail.all()) {
@@ -136,68 +137,90 @@ Edges merged(uint32_t nodes, Edges edges) {
   return edges;
 }
 
+Edges dependencies_of(Ops const& ops, Neighbours const& readers) {
+  Edges all;
+  for (uint32_t t = 0; t < ops.writers.size(); ++t)
+    for (uint32_t const reader : readers[t]) all.push_back({ops.writers[t], reader});
+  return all;
+}
+
+std::map<uint64_t, Memory> memory_groups(Graph& graph, Ops const& ops, Neighbours const& readers,
+                                         Nodes const& order) {
+  BlockRelations blocks(graph, ops, readers);
+  for (uint32_t const x : order)
+    for (uint32_t t = ops.tensors.first(x); t < ops.tensors.first(x + 1); ++t) blocks.add(t);
+  return blocks.groups();
+}
+
 }  // namespace
 
-// Whoever has run needs all before it to have run too, so memory that several ops use gets a node that
-// follows them all: the edge from its writer to that node is cut while the memory is live.
 Network::Network(Graph& graph, Ops const& ops) : source(ops.size()), sink(source + 1) {
-  uint32_t n = sink + 1;
-  Neighbours const readers(uint32_t(ops.tensors.size()), ops.reads, &Edge::from, &Edge::to);
-  Edges dependencies;
-  for (uint32_t t = 0; t < ops.tensors.size(); ++t)
-    for (uint32_t const reader : readers[t]) dependencies.push_back({ops.writers[t], reader});
+  Neighbours const readers(uint32_t(ops.writers.size()), ops.reads, &Edge::from, &Edge::to);
+  Edges const dependencies = dependencies_of(ops, readers);
   Neighbours const before(source, dependencies, &Edge::to, &Edge::from),
       after(source, dependencies, &Edge::from, &Edge::to);
   early_order = layered_sort(before, after);
-
-  BlockRelations blocks(graph, ops, readers);
-  for (uint32_t const x : early_order)
-    for (uint32_t t = ops.first_tensor[x]; t < ops.first_tensor[x + 1]; ++t) blocks.add(t);
+  auto const memory = memory_groups(graph, ops, readers, early_order);
 
   for (uint32_t x = 0; x < source; ++x)
     if (before[x].empty()) edges.push_back({source, x});
   for (uint32_t x = 0; x < source; ++x)
     if (after[x].empty()) edges.push_back({x, sink});
-  std::vector<int64_t> written(source);
-  for (auto const& [hash, m] : blocks.groups()) {
-    written[m.writer] += m.units;
-    if (m.users.size() == 1) {
-      edges.push_back({m.writer, m.users[0], m.units});
-      continue;
-    }
-    edges.push_back({m.writer, n, m.units});
-    edges.push_back({n, sink});
-    for (uint32_t const user : m.users) {
-      edges.push_back({m.writer, user});
-      edges.push_back({user, n});
-    }
-    ++n;
-  }
+  uint32_t nodes = sink + 1;
+  for (auto const& [hash, m] : memory) connect(m.writer, m.users, m.units, nodes);
   edges.insert(edges.end(), dependencies.begin(), dependencies.end());
-  edges = merged(n, std::move(edges));
+  edges = merged(nodes, std::move(edges));
 
-  deltas.resize(n);
+  find_deltas(nodes);
+  find_levels();
+  siblings = sibling_groups(ops, dependencies, before, levels);
+  if (!graph.options.sched_hint_depthwise) return;
+  std::vector<int64_t> written(source);
+  for (auto const& [hash, m] : memory) written[m.writer] += m.units;
+  stretch_siblings(written);
+  edges = merged(nodes, std::move(edges));
+}
+
+// Whoever has run needs all before it to have run too, so memory that several ops use gets a node that
+// follows them all: the edge from its writer to that node is cut while the memory is live.
+void Network::connect(uint32_t writer, Nodes const& users, int64_t units, uint32_t& nodes) {
+  if (users.size() == 1) return edges.push_back({writer, users[0], units});
+  uint32_t const last = nodes++;
+  edges.push_back({writer, last, units});
+  edges.push_back({last, sink});
+  for (uint32_t const user : users) {
+    edges.push_back({writer, user});
+    edges.push_back({user, last});
+  }
+}
+
+void Network::find_deltas(uint32_t nodes) {
+  deltas.resize(nodes);
   for (Edge const& e : edges) {
     deltas[e.from] += e.capacity;
     deltas[e.to] -= e.capacity;
   }
-  levels.assign(n, 3);
+}
+
+void Network::find_levels() {
+  levels.assign(size(), 3);
   levels[source] = 2;
-  Neighbours const successors(n, edges, &Edge::from, &Edge::to);
+  Neighbours const successors(size(), edges, &Edge::from, &Edge::to);
   auto const lift = [&](uint32_t x) {
     for (uint32_t const y : successors[x]) levels[y] = std::max(levels[y], levels[x] + 1);
   };
   std::for_each(early_order.begin(), early_order.end(), lift);
-  for (uint32_t x = sink + 1; x < n; ++x) lift(x);
+  for (uint32_t x = sink + 1; x < size(); ++x) lift(x);
+}
 
-  siblings = sibling_groups(ops, dependencies, before, levels);
-  if (!graph.options.sched_hint_depthwise) return;
+// Pulls the first op of each large group forward and the last one back, so that cuts go through the group.
+void Network::stretch_siblings(std::vector<int64_t> const& written) {
+  constexpr size_t large = 11;
   for (Nodes const& group : siblings)
-    if (group.size() > 10) {
+    if (group.size() >= large) {
       edges.push_back({group.back(), sink, written[group.back()]});
       edges.push_back({source, group.front(), written[group.front()]});
     }
-  edges = merged(n, std::move(edges));
 }
 
 }  // namespace st_cut

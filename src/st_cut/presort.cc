@@ -83,20 +83,21 @@ class Presort {
 
   Network const& network_;
   Neighbours successors_, neighbours_;
-  Nodes missing_;  // predecessors that aren't placed
+  Numbers missing_;  // predecessors that aren't placed
   std::vector<uint8_t> state_;
-  Nodes frontier_, fresh_;  // fresh: places of entries that no pass has seen
+  Nodes frontier_;
+  Numbers fresh_;  // places of entries that no pass has seen
   std::set<Waiting> waiting_;
   Nodes order_;
 };
 
 void Presort::pass() {
-  Nodes seen;
+  Numbers seen;
   seen.swap(fresh_);
   std::sort(seen.begin(), seen.end());
   seen.erase(std::unique(seen.begin(), seen.end()), seen.end());
   while (!seen.empty() && seen.back() >= frontier_.size()) seen.pop_back();
-  Nodes leaving;
+  Numbers leaving;
   for (uint32_t const i : seen) {
     uint32_t const x = frontier_[i];
     if (missing_[x]) {

@@ -6,7 +6,7 @@ namespace st_cut {
 
 CutGraph::CutGraph(Network const& n, Nodes const& order)
     : deltas(order.size() + 2), is_op(size()), siblings(n.siblings), group(size(), ~0u) {
-  Nodes number(n.size());
+  Numbers number(n.size());
   number[n.sink] = size() - 1;
   for (uint32_t i = 0; i < order.size(); ++i) {
     number[order[i]] = i + 1;
@@ -35,6 +35,9 @@ CutGraph::CutGraph(Network const& n, Nodes const& order)
 
 namespace {
 
+// Larger groups are no help: their ops are chosen last, and no cut goes through their middle on purpose.
+constexpr size_t most_siblings = 60;
+
 class Search {
  public:
   Search(CutGraph const& g, SearchOptions const& o, Effort& e)
@@ -52,8 +55,8 @@ class Search {
     std::iota(order_.begin(), order_.end(), 0);
     std::iota(place_.begin(), place_.end(), 0);
     uint32_t const nodes = g.size() - 2;
-    regions_ = {{}, {2, 0, 1, nodes}, {0, 1, nodes + 1, 0}};
-    add_up(regions_[1]);
+    regions_ = {{}, {.next = end, .first = 1, .count = nodes}, {.prev = start, .first = nodes + 1}};
+    add_up(regions_[start]);
   }
 
   bool step();  // false when no further step can change anything
@@ -61,10 +64,11 @@ class Search {
   Nodes order() const { return {order_.begin() + 1, order_.end() - 1}; }
 
  private:
-  // A stretch of the order that no cut has divided yet. They form a list in a vector: the first one is 1, and
-  // 2 stands for the end. A later index is a later cut.
+  // A stretch of the order that no cut has divided yet. They form a list in a vector, from `start` to `end`,
+  // which is empty. A later index is a later cut.
+  enum : uint32_t { none, start, end };
   struct Region {
-    uint32_t next = 0, prev = 0;  // next 0: the end, or merged into another one
+    uint32_t next = none, prev = none;  // next is none: the end, or merged into another one
     uint32_t first = 0, count = 0;
     bool flat = false;  // the cut in front of it
     uint32_t hint = 0;  // the node at which that was made
@@ -88,9 +92,10 @@ class Search {
   Effort& effort_;
   Random random_;
   MinCut min_cut_;
-  Nodes order_, place_;         // the order, and where each node is in it
+  Nodes order_;
+  Numbers place_;               // of each node in the order
   std::vector<int64_t> sums_;   // live memory behind each place
-  Nodes depth_, height_;        // longest ways from the start and to the end of a region, plus 2
+  Numbers depth_, height_;      // longest ways from the start and to the end of a region, plus 2
   std::vector<bool> excluded_;  // nodes at which a cut was tried
   std::vector<Region> regions_;
   int64_t best_peak_ = uncuttable;
@@ -105,8 +110,8 @@ void Search::add_up(Region& r) {
 }
 
 uint32_t Search::pick() const {
-  uint32_t best = 1;
-  for (uint32_t i = 2; i < regions_.size(); ++i)
+  uint32_t best = start;
+  for (uint32_t i = end; i < regions_.size(); ++i)
     if (regions_[i].next && regions_[i].cost > regions_[best].cost) best = i;
   return best;
 }
@@ -153,11 +158,11 @@ void Search::split(uint32_t region, uint32_t count, uint32_t node, bool flat) {
 void Search::remove_some_cut() {
   uint32_t const p = options_.random_cut_removal;
   if (p <= 1 || random_() % p) return;
-  uint32_t const start = regions_[1].next;
-  uint32_t chosen = start;
+  uint32_t const first_cut = regions_[start].next;
+  uint32_t chosen = first_cut;
   for (uint32_t steps = random_() % uint32_t(regions_.size()); steps--;) {
     chosen = regions_[chosen].next;
-    if (!regions_[chosen].next) chosen = start;
+    if (chosen == end) chosen = first_cut;
   }
   Region& r = regions_[chosen];
   Region& before = regions_[r.prev];
@@ -193,7 +198,7 @@ uint32_t Search::best_node(Region const& r) {
     if (!graph_.is_op[x]) continue;
     uint32_t const group = graph_.group[x];
     size_t const siblings = group == ~0u ? 1 : graph_.siblings[group].size();
-    uint64_t score = siblings > 60 ? 0 : (height_[x] - 1) * (depth_[x] - 1) * uint64_t(siblings);
+    uint64_t score = siblings > most_siblings ? 0 : (height_[x] - 1) * (depth_[x] - 1) * uint64_t(siblings);
     if (uint64_t const q = options_.random_pick_ratio64)
       score += uint64_t(int64_t(score * (random_() % (q + 1))) >> 6);
     if (int64_t(score) > best_score && !excluded_[x]) {
@@ -210,7 +215,7 @@ CutPoint Search::choose(uint32_t region) {
   Region const& newer = regions_[std::max(region, r.next)];
   auto const group_of = [&](uint32_t x) -> std::span<uint32_t const> {
     uint32_t const g = graph_.group[x];
-    if (g == ~0u || graph_.siblings[g].size() > 59) return {};
+    if (g == ~0u || graph_.siblings[g].size() >= most_siblings) return {};
     return graph_.siblings[g];
   };
   auto const here = [&](std::span<uint32_t const> group) {
@@ -245,9 +250,12 @@ CutPoint Search::choose(uint32_t region) {
   return point;
 }
 
-// Whether the cut crosses the region evenly, from its start to its end, rather than at one depth.
+// Whether the cut crosses the region evenly, from its start to its end, rather than at one depth: no stretch
+// of `window` depths has several times its share of the edges.
 bool Search::is_flat(Region const& r) {
-  std::vector<int> edges;
+  constexpr int window = 7, window_share = 6, first_depths = 5;  // which count nothing
+  constexpr float several = 3.25f;
+  std::vector<int> edges;  // that are cut, by the depth of their nodes
   for (uint32_t const x : nodes(r)) {
     if (min_cut_.runs_last(x)) continue;
     bool leaves = false;
@@ -261,15 +269,15 @@ bool Search::is_flat(Region const& r) {
     if (edges.size() <= depth_[x]) edges.resize(depth_[x] + 1);
     edges[depth_[x]] += cut + leaves;
   }
-  if (edges.size() <= 7) return false;
-  std::fill_n(edges.begin(), 5, 0);
+  if (edges.size() <= window) return false;
+  std::fill_n(edges.begin(), first_depths, 0);
   int most = 0, total = 0;
-  for (int i = 0, window = 0; i < int(edges.size()); ++i) {
-    window += edges[i] - (i < 7 ? 0 : edges[i - 7]);
-    most = std::max(most, window / 6);
+  for (int i = 0, sum = 0; i < int(edges.size()); ++i) {
+    sum += edges[i] - (i < window ? 0 : edges[i - window]);
+    most = std::max(most, sum / window_share);
     total += edges[i];
   }
-  return float(most) * float(edges.size()) / float(total) < 3.25f;
+  return float(most) * float(edges.size()) / float(total) < several;
 }
 
 // ---- After the last cut
@@ -277,7 +285,7 @@ bool Search::is_flat(Region const& r) {
 // Within each region, what frees memory runs as early as it can: the nodes by what they allocate, again and
 // again, each as soon as those before it have run.
 void Search::afterburn() {
-  Nodes &scan = depth_, &rank = height_;
+  Numbers scan(graph_.size()), rank(graph_.size());
   for (Region const& r : regions_) {
     Nodes sorted(nodes(r).begin(), nodes(r).end());
     std::stable_sort(sorted.begin(), sorted.end(),

@@ -20,7 +20,7 @@ struct CutGraph {
   std::vector<int64_t> deltas;
   std::vector<bool> is_op;
   std::vector<Nodes> siblings;
-  Nodes group;  // of each node, among the siblings; ~0 for none
+  Numbers group;  // of each node, among the siblings; ~0 for none
 };
 
 // What the searches have made and spent, in edges looked at and in processor cycles.
@@ -79,7 +79,8 @@ class MinCut {
   Nodes region_;  // in its order
   std::vector<uint8_t> side_;
   std::vector<int64_t> supply_, demand_;  // flow that came to a node and may go on, and what leaves there
-  Nodes distance_, open_, reached_, active_;
+  Numbers distance_;
+  Nodes open_, reached_, active_;
   std::vector<int64_t> residual_;  // of the edges
 };
 

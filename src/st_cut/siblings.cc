@@ -16,9 +16,9 @@ uint32_t hash_of(std::type_info const& type) {
 }
 
 // Siblings have the same key.
-Nodes group_keys(Ops const& ops) {
+Numbers group_keys(Ops const& ops) {
   pelk::minObj::hashmap<std::type_info const*, uint32_t, false> by_class;  // their names are long
-  Nodes keys;
+  Numbers keys;
   for (uint32_t x = 0; x < ops.size(); ++x) {
     std::type_info const& type = typeid(*ops.ops[x]);
     auto const [known, is_new] = by_class.try_emplace(&type);
@@ -48,7 +48,8 @@ class Arrangement {
   }
 
   Nodes run() {
-    Nodes order, pending(members_.size()), candidates;
+    Nodes order;
+    Numbers pending(members_.size()), candidates;  // places among the members
     std::iota(pending.begin(), pending.end(), 0);
     while (!pending.empty()) {
       uint32_t most = 0, fewest = ~0u;
@@ -88,16 +89,16 @@ class Arrangement {
 
   Nodes members_, read_;  // what they read, once each
   Neighbours inputs_, readers_;
-  Nodes used_, unused_;  // of each one's inputs, those that others before it read, and the rest
+  Numbers used_, unused_;  // of each one's inputs, those that others before it read, and the rest
 };
 
 }  // namespace
 
 std::vector<Nodes> sibling_groups(Ops const& ops, Edges const& dependencies, Neighbours const& inputs,
-                                  Nodes const& levels) {
+                                  Numbers const& levels) {
   std::map<uint32_t, Nodes> groups;
-  Nodes const keys = group_keys(ops);
-  Nodes neighbour_keys(ops.size());
+  Numbers const keys = group_keys(ops);
+  Numbers neighbour_keys(ops.size());
   for (uint32_t x = 0; x < ops.size(); ++x) groups[keys[x]].push_back(x);
   for (Edge const& e : dependencies) {
     neighbour_keys[e.from] += keys[e.to];
@@ -105,7 +106,7 @@ std::vector<Nodes> sibling_groups(Ops const& ops, Edges const& dependencies, Nei
   }
 
   // Each group follows the order that those before it have got.
-  std::map<uint32_t, Nodes> by_level;
+  std::map<uint32_t, Numbers> by_level;  // their keys
   for (auto const& [key, group] : groups) by_level[levels[group[0]]].push_back(key);
   std::vector<int64_t> rank(ops.size());
   auto const arrange = [&](Nodes& group) {

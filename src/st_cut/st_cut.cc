@@ -15,11 +15,12 @@ namespace {
 template <class T> class PerSearch {
  public:
   PerSearch(T option, std::string const& list, uint32_t searches) : option_(option) {
+    constexpr int64_t most = ~0u;
     for (size_t end, at = 0; at < list.size() && items_.size() < searches; at = end + 1) {
       end = std::min(list.find(',', at), list.size());
       if (end == at) continue;
       int64_t const n = int64_t(std::stoul(list.substr(at, end - at)));  // "-1" is the largest one
-      if (std::max(n, -n) > int64_t(~0u)) throw std::out_of_range("stoul");
+      if (n > most || n < -most) throw std::out_of_range("stoul");
       items_.push_back(uint32_t(n));
     }
   }
@@ -27,7 +28,7 @@ template <class T> class PerSearch {
 
  private:
   T option_;
-  Nodes items_;
+  Numbers items_;
 };
 
 // In edges that a search may look at.
@@ -51,7 +52,7 @@ Peak live_memory(Network const& n, Nodes const& order) {
 }
 
 bool is_valid(Network const& n, Nodes const& order) {
-  Nodes place(n.size());
+  Numbers place(n.size());
   for (uint32_t i = 0; i < order.size(); ++i) place[order[i]] = i;
   return std::none_of(n.edges.begin(), n.edges.end(), [&](Edge const& e) {
     return e.from != n.source && e.to != n.sink && place[e.from] >= place[e.to];

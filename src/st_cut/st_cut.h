@@ -11,12 +11,14 @@
 #include <span>
 #include <vector>
 
+#include "include/flat_lists.h"
 #include "include/id_map.h"
 #include "include/op.h"
 
 namespace st_cut {
 
 using Nodes = std::vector<uint32_t>;
+using Numbers = std::vector<uint32_t>;  // of anything else: levels, places, counts, keys
 
 // Node `to` runs after node `from`. While one of them has run and the other has not, the capacity is live.
 struct Edge {
@@ -35,7 +37,7 @@ template <class T> class ByNode {
       : begin_(nodes + 1), all_(edges.size()) {
     for (Edge const& e : edges) ++begin_[e.*end + 1];
     std::partial_sum(begin_.begin(), begin_.end(), begin_.begin());
-    Nodes next = begin_;
+    Numbers next = begin_;
     for (Edge const& e : edges) all_[next[e.*end]++] = std::invoke(value, e);
   }
   std::span<T const> operator[](uint32_t node) const {
@@ -45,7 +47,7 @@ template <class T> class ByNode {
   uint32_t size() const { return uint32_t(begin_.size() - 1); }
 
  private:
-  Nodes begin_;
+  Numbers begin_;
   std::vector<T> all_;
 };
 using Neighbours = ByNode<uint32_t>;
@@ -57,10 +59,9 @@ struct Ops {
 
   std::vector<Op const*> ops;
   std::vector<uint64_t> ids;
-  std::vector<Tensor const*> tensors;  // what they write, op by op
-  Nodes first_tensor;                  // of each op, and the end
-  Nodes writers;                       // of each tensor
-  Edges reads;                         // from tensors to ops
+  FlatLists<Tensor const*> tensors;  // what each of them writes
+  Nodes writers;                     // of each tensor
+  Edges reads;                       // from tensors to ops
 };
 
 // All nodes that no cycle holds up, each in the first layer that follows all of its neighbours in `before`.
@@ -85,15 +86,21 @@ struct Network {
   uint32_t source, sink;  // They follow the ops. Behind them, nodes stand for memory that several ops use.
   Edges edges;            // one from a node to another
   Nodes early_order;      // of the ops
-  Nodes levels;           // the longest way from the source, plus 2
+  Numbers levels;         // the longest way from the source, plus 2
   std::vector<int64_t> deltas;  // what is live after a node has run, less what was before
   std::vector<Nodes> siblings;  // groups of ops that do the same work on other parts of the same data
+
+ private:
+  void connect(uint32_t writer, Nodes const& users, int64_t units, uint32_t& nodes);
+  void find_deltas(uint32_t nodes);
+  void find_levels();
+  void stretch_siblings(std::vector<int64_t> const& written);
 };
 
 // Groups of siblings by their keys, each in its order. `dependencies` are those between ops, and `inputs` the
 // same for each op; both may repeat.
 std::vector<Nodes> sibling_groups(Ops const&, Edges const& dependencies, Neighbours const& inputs,
-                                  Nodes const& levels);
+                                  Numbers const& levels);
 
 // The order from which all searches start. Empty where it gives up.
 Nodes topological_presort(Network const&);

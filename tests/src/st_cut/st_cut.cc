@@ -203,7 +203,8 @@ TEST_F(Schedules, Options) {
 
 TEST_F(Schedules, OptionsThatAreNoLists) {
   op({});
-  for (char const* const list : {"1,x", "4294967296", "-4294967296", "99999999999999999999"}) {
+  for (char const* const list :
+       {"1,x", "4294967296", "-4294967296", "9223372036854775808", "99999999999999999999"}) {
     graph.options.sched_hint_depthwise_list = list;
     EXPECT_THROW(schedule(), std::logic_error) << list;
   }
