@@ -38,11 +38,15 @@ class RequestPlanner {
   void reserve_from(uint32_t request, uint32_t step);
   void find_tightness();
   std::vector<uint32_t> by_tightness() const;
-  bool place_early(uint32_t request);
-  bool place_less_early(uint32_t request);
-  bool place_when_due(uint32_t request);
-  bool place_request(BlockGroup&);
-  bool place_in_pieces(BlockGroup&);
+  bool place(uint32_t request);
+  // Those with these numbers reserve memory while the request does: it itself too, whose pieces keep their
+  // places.
+  using Neighbours = std::vector<uint32_t>;
+  bool place_early(BlockGroup&, Neighbours const&);
+  bool place_less_early(uint32_t request, Neighbours const&);
+  bool place_when_due(uint32_t request, Neighbours const&);
+  bool place_group(BlockGroup&, UnitSet const& occupied);
+  bool place_in_pieces(BlockGroup&, std::vector<Interval> gaps);
 
   TcmDemand& demand_;
   uint32_t const tcm_bytes_;
@@ -50,11 +54,6 @@ class RequestPlanner {
   std::vector<AllocRequest> requests_;
   IntervalTree times_;  // in which memory is reserved
   size_t pieces_ = 0;   // that requests were cut into, besides the last one of each
-  // For the request that is being placed:
-  std::vector<uint32_t>
-      neighbours_;  // reserve memory while it does; itself too, whose pieces keep their places
-  UnitSet occupied_;
-  std::vector<Interval> gaps_;
 };
 
 // Moves the starts of what an op makes towards the ops that it reads from, step by step while the budget
@@ -131,7 +130,7 @@ bool RequestPlanner::place_all() {
   }
   size_t placed = 0;
   for (uint32_t i : by_tightness()) {
-    if (!place_early(i) && !place_less_early(i) && !place_when_due(i)) {
+    if (!place(i)) {
       log_line("Cannot allocate size: %zu, index %zu of %zu\n",
                size_t(requests_[i].group.unplaced_units) * unit_bytes, placed, requests_.size() + pieces_);
       log_line("tarsine/src/fa_alloc:3132:Failure to allocate within the VTCM size of 0x%llx bytes!\n",
@@ -148,69 +147,72 @@ void RequestPlanner::reserve_from(uint32_t request, uint32_t step) {
   times_.insert(request, step);
 }
 
-// With all reservations as they are.
-bool RequestPlanner::place_early(uint32_t request) {
+bool RequestPlanner::place(uint32_t request) {
   AllocRequest const& r = requests_[request];
-  neighbours_.clear();
-  occupied_.clear();
-  times_.query(r.reserve_start, r.group.last, [&](uint32_t other) {
-    neighbours_.push_back(other);
-    occupied_.add(requests_[other].group.intervals);
-  });
-  return place_request(r.group);
+  Neighbours neighbours;
+  times_.query(r.reserve_start, r.group.last, [&](uint32_t other) { neighbours.push_back(other); });
+  return place_early(r.group, neighbours) || place_less_early(request, neighbours) ||
+         place_when_due(request, neighbours);
+}
+
+// With all reservations as they are.
+bool RequestPlanner::place_early(BlockGroup& g, Neighbours const& neighbours) {
+  UnitSet occupied;
+  for (uint32_t const i : neighbours) occupied.add(requests_[i].group.intervals);
+  return place_group(g, occupied);
 }
 
 // Behind the neighbours that end before the group is due.
-bool RequestPlanner::place_less_early(uint32_t request) {
+bool RequestPlanner::place_less_early(uint32_t request, Neighbours const& neighbours) {
   BlockGroup& g = requests_[request].group;
   uint32_t latest_end = 0;
-  occupied_.clear();
-  for (uint32_t i : neighbours_) {
+  UnitSet occupied;
+  for (uint32_t i : neighbours) {
     BlockGroup const& other = requests_[i].group;
     if (other.last < g.first)
       latest_end = std::max(latest_end, other.last);
     else
-      occupied_.add(other.intervals);
+      occupied.add(other.intervals);
   }
   if (latest_end == 0) return false;
   reserve_from(request, latest_end + 1);
-  return place_request(g);
+  return place_group(g, occupied);
 }
 
 // Neither the group nor a neighbour with a place gets memory early any more.
-bool RequestPlanner::place_when_due(uint32_t request) {
+bool RequestPlanner::place_when_due(uint32_t request, Neighbours const& neighbours) {
   BlockGroup& g = requests_[request].group;
   reserve_from(request, g.first);
-  occupied_.clear();
-  for (uint32_t i : neighbours_) {
+  UnitSet occupied;
+  for (uint32_t i : neighbours) {
     BlockGroup const& other = requests_[i].group;
     if (other.intervals.empty()) continue;
     reserve_from(i, other.first);
-    if (other.first <= g.last && other.last >= g.first) occupied_.add(other.intervals);
+    if (other.first <= g.last && other.last >= g.first) occupied.add(other.intervals);
   }
-  return place_request(g);
+  return place_group(g, occupied);
 }
 
-// Beside `occupied_`, in one gap if one is large enough.
-bool RequestPlanner::place_request(BlockGroup& g) {
-  gaps_.clear();
-  occupied_.each_gap_below(limit(), [&](Interval gap) { gaps_.push_back(gap); });
+// Beside what is occupied, in one gap if one is large enough.
+bool RequestPlanner::place_group(BlockGroup& g, UnitSet const& occupied) {
+  std::vector<Interval> gaps;
+  occupied.each_gap_below(limit(), [&](Interval gap) { gaps.push_back(gap); });
   Interval const* best = nullptr;
   uint32_t free = 0;
-  for (Interval const& gap : gaps_) {
+  for (Interval const& gap : gaps) {
     free += gap.size();
     if (gap.size() >= g.unplaced_units && (!best || (bestfit_ && gap.size() < best->size()))) best = &gap;
   }
-  if (!best) return free > g.unplaced_units && g.unplaced.size() > 1 && place_in_pieces(g);
+  if (!best) return free > g.unplaced_units && g.unplaced.size() > 1 && place_in_pieces(g, std::move(gaps));
   g.place_rest(best->start);
   return true;
 }
 
-// The largest blocks into the largest of `gaps_`. What found a place keeps it, even when others find none.
-bool RequestPlanner::place_in_pieces(BlockGroup& g) {
-  std::ranges::stable_sort(gaps_, std::greater(), &Interval::size);
+// The largest blocks into the largest gaps. What found a place keeps it, even when others find none.
+bool RequestPlanner::place_in_pieces(BlockGroup& g, std::vector<Interval> gaps) {
+  std::ranges::stable_sort(gaps, std::greater(), &Interval::size);
   std::ranges::stable_sort(g.unplaced, std::greater(), &BlockRecord::tcm_size_units);
-  for (Interval const& gap : gaps_) {
+  for (Interval const& gap : gaps) {
     size_t const n = g.count_fitting(gap.size());
     if (n == 0) return false;
     g.place(gap.start, n);
