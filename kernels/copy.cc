@@ -133,11 +133,14 @@ template <class T> void copy_box(box n, side<T> out, side<T> in) {
   if (out.channel == 1 && in.channel == 1) return copy_runs(n, out, in);
   if (out.channel == 1 && in.channel == 0) {
     if (out.column == n.channels && in.column == 0) n.channels *= std::exchange(n.columns, 1);
-    auto const fill = [=](T* to, T const* from) { std::fill_n(to, n.channels, *from); };
+    auto const fill = [=](T* to, T const* from) {
+      T const value = load<T>(from);
+      for (uint32_t c = 0; c < n.channels; ++c) store(to + c, value);
+    };
     return each_run(n, fill, out, in);
   }
   auto const one_by_one = [=](T* to, T const* from) {
-    for (uint32_t c = 0; c < n.channels; ++c) to[c * out.channel] = from[c * in.channel];
+    for (uint32_t c = 0; c < n.channels; ++c) store(to + c * out.channel, load<T>(from + c * in.channel));
   };
   each_run(n, one_by_one, out, in);
 }

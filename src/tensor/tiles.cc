@@ -121,7 +121,7 @@ TileStoreWindow::TileStoreWindow(Tensor& target, TensorShape<4> const& size, Ten
 }
 
 void TileStoreWindow::write_tile(uint32_t flags, void const* buffer, uint32_t b, int h, int w, int d) {
-  overlap const o(window_, flags, buffer, {b, h, w, d});
+  overlap const o(window_, flags & ~broadcast, buffer, {b, h, w, d});
   copy(o.elements, o.tile);
 }
 
@@ -144,6 +144,6 @@ void const* LayoutTensor::read_tile(uint32_t flags, void* buffer, uint32_t b, in
 }
 
 void LayoutTensor::write_tile(uint32_t flags, void const* buffer, uint32_t b, int h, int w, int d) {
-  overlap const o(elements(), flags, buffer, {b, h, w, d});
+  overlap const o(elements(), flags & ~broadcast, buffer, {b, h, w, d});
   copy(o.elements, o.tile);
 }

@@ -41,15 +41,18 @@ TEST(Hashmap, GrowsToFourTimesItsSize) {
 }
 
 TEST(Hashmap, ReusesErasedSlotsAndForgetsThemWithTheLastKey) {
-  hashset<uint32_t, true> set;
-  for (uint32_t key = 0; key < 1000; ++key) {  // never more than two at a time
-    EXPECT_TRUE(set.insert(key));
-    if (key > 0) { EXPECT_TRUE(set.erase(key - 1)); }
-  }
-  EXPECT_EQ(set.capacity(), 64);
-  EXPECT_TRUE(set.erase(999));
-  EXPECT_EQ(set.size(), 0);
-  EXPECT_FALSE(set.count(999));
+  constexpr size_t smallest = 64;  // with room for 32 keys
+  hashset<uint32_t, true> crowded, emptied;
+  for (uint32_t key = 0; key < 20; ++key) crowded.insert(key);
+  for (int i = 0; i < 100; ++i) EXPECT_TRUE(crowded.insert(99) && crowded.erase(99));
+  EXPECT_EQ(crowded.capacity(), smallest);
+  EXPECT_EQ(crowded.size(), 20);
+
+  for (uint32_t key = 0; key < 10; ++key) emptied.insert(key);
+  for (uint32_t key = 0; key < 10; ++key) EXPECT_TRUE(emptied.erase(key));
+  for (uint32_t key = 100; key < 132; ++key) EXPECT_TRUE(emptied.insert(key));
+  EXPECT_EQ(emptied.capacity(), smallest);
+  EXPECT_FALSE(emptied.count(5));
 }
 
 TEST(Hashmap, HasNoKeyZeroWhereNothingCanBeErased) {

@@ -122,10 +122,16 @@ TEST(TensorClass, GivesEachElementAPlaceOfItsOwn) {
   for (auto const* kind : all_kinds) {
     LayoutTensor const& made = t.make(*kind, {2, 9, 5, 35}, {}, {0, 3, 2, 1});
     SCOPED_TRACE(typeid(made).name());
+    auto const is_element_of = [&](void* block, void* place) {
+      uintptr_t const offset = uintptr_t(place) - uintptr_t(block);
+      return offset < made.blocktab_blocksize_bytes() && offset % made.def().layout.order.bytes == 0;
+    };
+    std::span<void* const> const blocks(made.blocktab_ptr(), made.blocktab_len());
     std::set<void*> places;
     test::each_coords({2, 9, 5, 35}, [&](coords c) {
-      places.insert(made.element_addr(c.data()));
-      if (!empty(made.elements())) { EXPECT_EQ(made.elements().at<void>(c), made.element_addr(c.data())); }
+      void* const place = made.element_addr(c.data());
+      places.insert(place);
+      ASSERT_TRUE(std::ranges::any_of(blocks, [&](void* block) { return is_element_of(block, place); }));
     });
     EXPECT_EQ(places.size(), 2 * 9 * 5 * 35);
   }

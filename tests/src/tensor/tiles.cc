@@ -158,6 +158,27 @@ TEST_F(TileTest, IsWhatAFunctionOfTilesSees) {
   }
 }
 
+// Only reads repeat what a tensor has once.
+TEST_F(TileTest, IsStoredWithoutRepeating) {
+  struct : UnaryTileFunctor {
+    void operator()(void* out, void const* in, uint32_t rows) const override {
+      for (uint32_t i = 0; i < rows * 256; ++i)
+        static_cast<uint8_t*>(out)[i] = uint8_t(static_cast<uint8_t const*>(in)[i] + i % 32);
+    }
+  } const add_channel;
+  auto &in = t.make<QuantUint8>({1, 1, 2, 1}), &out = t.make<QuantUint8>({1, 1, 2, 1});
+  auto const [from, to] =
+      std::pair(static_cast<uint8_t*>(in.raw_data()), static_cast<uint8_t*>(out.raw_data()));
+  from[0] = 10;
+  from[1] = 20;
+  EXPECT_EQ(unary_by_tiles<1>(out, in, add_channel, broadcast), 0);
+  EXPECT_EQ(std::pair(to[0], to[1]), std::pair(uint8_t(10), uint8_t(20)));
+
+  TileStoreWindow(out, TensorShape<4>({1, 1, 1, 0}), TensorShape<4>({0, 0, 1, 0}), out.interface())
+      .write_tile(broadcast, std::array<uint8_t, 2048>{5}.data(), 0, 0, 0, 0);
+  EXPECT_EQ(std::pair(to[0], to[1]), std::pair(uint8_t(10), uint8_t(5)));
+}
+
 TEST_F(TileTest, GoesIntoAWindow) {
   auto& target = t.make<QuantUint8>({1, 10, 10, 16});
   std::memset(target.raw_data(), 0, 1600);
