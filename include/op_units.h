@@ -15,6 +15,11 @@ void slice_and_pad_ops();
 void concat_ops();
 void concat_inplace_ops();
 void transpose_ops();
+void depth_to_space_ops();
+void batch_to_space_ops();
+void batch_to_space_opt_ops();
+void space_to_batch_ops();
+void space_to_depth_ops();
 void qsmult_ops();
 void nms_score_filter_ops();
 void proposal_ops();
@@ -52,6 +57,11 @@ void slice_and_pad_rules();
 // ---- Joins, rearrangement and detection
 void concat_rules();
 void concat_lowering_rules();
+void depth_to_space_rules();
+void batch_to_space_rules();
+void batch_to_space_opt_rules();
+void space_to_batch_rules();
+void space_to_depth_rules();
 void qsmult_rules();
 void nms_score_filter_rules();
 void proposal_rules();
@@ -87,6 +97,11 @@ inline constexpr OpUnit op_units[] = {
     {concat_ops, rules::concat_rules},
     {concat_inplace_ops, rules::concat_lowering_rules},
     {transpose_ops, nullptr},
+    {depth_to_space_ops, rules::depth_to_space_rules},
+    {batch_to_space_ops, rules::batch_to_space_rules},
+    {batch_to_space_opt_ops, rules::batch_to_space_opt_rules},
+    {space_to_batch_ops, rules::space_to_batch_rules},
+    {space_to_depth_ops, rules::space_to_depth_rules},
     {qsmult_ops, rules::qsmult_rules},
     {nms_score_filter_ops, rules::nms_score_filter_rules},
     {proposal_ops, rules::proposal_rules},

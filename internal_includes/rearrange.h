@@ -1,0 +1,70 @@
+// Exchanges between space and depth, or space and batch. An image is cut into cells of some rows and columns,
+// and the pixels at one place of all cells become an image of their own: in the depth or in the batch.
+#pragma once
+#include "include/log.h"
+#include "include/op_unit.h"
+#include "include/rule.h"
+#include "kernels/relayout.h"
+
+// The rows and columns of a cell, or one number for both.
+struct BlockSize {
+  int32_t rows, columns;
+
+  explicit BlockSize(Tensor const& t) {
+    auto const whole = [&](uint32_t i) { return kernels::to_int(std::trunc(value(t, {0, 0, 0, i}))); };
+    rows = whole(0);
+    columns = contains(t, {}, {1, 1, 1, 2}) ? whole(1) : rows;
+  }
+  bool valid() const { return rows >= 1 && columns >= 1; }
+  uint64_t pixels() const { return uint64_t(rows) * uint64_t(columns); }
+};
+
+// What happens to the pixels of a cell, and the axis along which the images lie that they belong to.
+struct Exchange {
+  bool into_space;
+  int axis;
+};
+inline constexpr Exchange batch_into_space = {true, 0}, depth_into_space = {true, 3};
+inline constexpr Exchange space_into_batch = {false, 0}, space_into_depth = {false, 3};
+
+// Moves every pixel, and converts it where the encodings differ. Returns false, and writes nothing, where the
+// extents don't fit each other. The block size must be valid.
+inline bool rearrange(Exchange const& how, values const& out, values const& in, BlockSize const& of) {
+  values const &image = how.into_space ? out : in, &parts = how.into_space ? in : out;
+  coords const whole = image.at.size, part = parts.at.size;
+  int const axis = how.axis, other = 3 - axis;
+  bool const fits = of.pixels() <= UINT32_MAX && part[axis] == whole[axis] * of.pixels() &&
+                    part[other] == whole[other] && whole[1] == uint64_t(part[1]) * uint32_t(of.rows) &&
+                    whole[2] == uint64_t(part[2]) * uint32_t(of.columns);
+  if (!fits) return false;
+  kernels::cell const cell = {uint32_t(of.rows), uint32_t(of.columns)};
+  each_place(image.at, parts.at, axis, cell, [&](kernels::view const& pixels, kernels::view const& piece) {
+    values const a = {pixels, image.codes}, b = {piece, parts.codes};
+    how.into_space ? assign_repeated(a, b) : assign_repeated(b, a);
+  });
+  return true;
+}
+
+// The cost of forms on croutons, which move 32 channels at once.
+inline constexpr float whole_pixels = 0x1p22f;
+
+// The bodies of several ops. -1 where the operands don't fit each other.
+int depth_to_space(Tensor& out, Tensor const& in, Tensor const& block);
+int batch_to_space(Tensor& out, Tensor const& in, Tensor const& block);
+
+namespace rules {
+
+// The same for rules; 0 where the operand is no constant.
+inline Size block_rows(Ref block) { return CONST_INT(block, 0, 0); }
+inline Size block_columns(Ref block) {
+  return IF(DIM(block, 3) == 1, block_rows(block), CONST_INT(block, 1, 0));
+}
+
+// Whether both are of one of these types.
+inline Cond one_type_of(std::initializer_list<DType> types, Ref a, Ref b) {
+  Cond any = false;
+  for (DType const type : types) any = any || DTYPE(a) == type;
+  return any && DTYPE(a) == DTYPE(b);
+}
+
+}  // namespace rules

@@ -1,0 +1,95 @@
+// Exchanges between space and depth, or space and batch.
+#include "tests/support/ops.h"
+#include "tests/support/surroundings.h"
+
+namespace test {
+namespace {
+
+Operand block(float rows, float columns) { return constant({1, 1, 1, 2}, integers, {rows, columns}); }
+// What is cut off or added: above, below, to the left, to the right.
+Operand sides(std::vector<float> const& four) { return constant({1, 1, 2, 2}, integers, four); }
+
+using Size = std::array<uint32_t, 2>;  // of a cell
+
+// Where an element comes from, if the first rows and columns are cut off.
+auto batch_to_space(Size of, Size cut = {}) {
+  return [=](Nodes const& in, coords c) {
+    uint32_t const y = c[1] + cut[0], x = c[2] + cut[1], images = in[0].size[0] / (of[0] * of[1]);
+    return in[0].at({(y % of[0] * of[1] + x % of[1]) * images + c[0], y / of[0], x / of[1], c[3]});
+  };
+}
+auto space_to_batch(Size of, Size padded = {}) {
+  return [=](Nodes const& in, coords c) {
+    uint32_t const place = c[0] / in[0].size[0];
+    uint32_t const y = c[1] * of[0] + place / of[1] - padded[0], x = c[2] * of[1] + place % of[1] - padded[1];
+    bool const inside = y < in[0].size[1] && x < in[0].size[2];
+    return inside ? in[0].at({c[0] % in[0].size[0], y, x, c[3]}) : 0.0f;
+  };
+}
+
+TEST(Rearrangements, AreRightEverywhere) {
+  auto const from_batch = [](coords in, Format f, Size of, Size cut, coords out) {
+    return OpCase{"TKA_BatchToSpace",
+                  {data(in, f), block(of[0], of[1]), sides({float(cut[0]), 1, float(cut[1]), 0})},
+                  {{out, f, batch_to_space(of, cut)}}};
+  };
+  auto const into_batch = [](coords in, Format f, Size of, Size padded, coords out) {
+    return OpCase{"TKA_SpaceToBatch",
+                  {data(in, f), block(of[0], of[1]), sides({float(padded[0]), 1, float(padded[1]), 0})},
+                  {{out, f, space_to_batch(of, padded)}}};
+  };
+  for (OpCase const& c : {
+           from_batch({4, 3, 5, 37}, bytes, {2, 2}, {1, 0}, {1, 4, 10, 37}),
+           from_batch({12, 3, 5, 5}, words, {2, 3}, {0, 2}, {2, 5, 13, 5}),
+           from_batch({4, 3, 5, 5}, floats, {4, 1}, {1, 0}, {1, 10, 5, 5}),
+           into_batch({1, 5, 9, 37}, bytes, {2, 2}, {0, 1}, {4, 3, 5, 37}),
+           into_batch({2, 6, 9, 5}, words, {3, 1}, {2, 0}, {6, 3, 9, 5}),
+           into_batch({1, 5, 9, 5}, floats, {2, 2}, {0, 1}, {4, 3, 5, 5}),
+           into_batch({1, 5, 9, 5}, halves, {2, 2}, {0, 1}, {4, 3, 5, 5}),
+       })
+    expect_right_everywhere(c);
+}
+
+// Sizes from a client or a stored graph.
+TEST(Rearrangements, RefuseWhatDoesNotFit) {
+  Ops t;
+  struct {
+    char const* op;
+    coords in, out;
+    int32_t rows, columns;
+    GraphStatus status;
+  } const cases[] = {
+      {"DepthToSpace", {1, 3, 4, 12}, {1, 6, 8, 3}, 2, 2, 0},
+      {"DepthToSpace", {1, 3, 4, 12}, {1, 6, 8, 4}, 2, 2, -1},
+      {"DepthToSpace", {1, 3, 4, 12}, {2, 6, 8, 3}, 2, 2, -1},
+      {"DepthToSpace", {1, 3, 4, 12}, {1, 3, 4, 12}, 0, 2, -1},
+      {"DepthToSpace", {1, 3, 4, 12}, {1, 3, 4, 12}, 1 << 16, 1 << 16, -1},
+      {"BatchToSpace", {4, 3, 4, 5}, {1, 6, 8, 5}, 2, 2, 0},
+      {"BatchToSpace", {4, 3, 4, 5}, {0, 6, 8, 5}, 2, 2, -1},
+      {"BatchToSpace", {4, 3, 4, 5}, {1, 6, 8, 5}, 3, 1, -1},
+      {"BatchToSpace", {4, 3, 4, 5}, {1, 6, 8, 5}, 1 << 16, 1 << 16, -1},
+      {"SpaceToBatch", {1, 6, 8, 5}, {4, 3, 4, 5}, 2, 2, 0},
+      {"SpaceToBatch", {1, 6, 8, 5}, {4, 3, 4, 5}, 4, 1, -1},
+      {"SpaceToBatch", {1, 6, 8, 5}, {5, 3, 4, 5}, 2, 2, -1},
+      {"SpaceToBatch", {1, 6, 8, 5}, {4, 3, 4, 5}, INT_MIN, 2, -1},
+      {"SpaceToDepth", {1, 6, 8, 5}, {1, 3, 4, 20}, 2, 2, 0},
+      {"SpaceToDepth", {1, 6, 8, 5}, {1, 3, 4, 19}, 2, 2, 255},
+      {"SpaceToDepth", {1, 6, 8, 5}, {2, 3, 4, 20}, 2, 2, 255},
+      {"SpaceToDepth", {1, 6, 8, 5}, {1, 3, 4, 20}, 2, 0, 255},
+  };
+  for (auto const& c : cases) {
+    auto& size = t.make<cls::Int32>({1, 1, 1, 2});
+    int32_t const cell[] = {c.rows, c.columns};
+    std::memcpy(size.raw_data(), cell, sizeof cell);
+    std::vector<Tensor const*> operands = {&t.make<cls::QUint8Crouton>(c.in), &size};
+    if (c.op == std::string("SpaceToBatch")) operands.push_back(t.integer(0));
+    OpPtr const op = t.make_op(c.op, operands, {t.def(c.out, DType::QUint8)});
+    EXPECT_EQ(t.run(*op), c.status) << c.op << " case " << &c - cases;
+  }
+  // One number is for both sides.
+  auto& in = t.make<cls::PlainFloat>({1, 3, 4, 12});
+  EXPECT_EQ(t.run(*t.make_op("DepthToSpace", {&in, t.integer(2)}, {t.def({1, 6, 8, 3}, DType::Float32)})), 0);
+}
+
+}  // namespace
+}  // namespace test
