@@ -29,6 +29,9 @@ void lstm_fail_ops();
 void quantize_for_test_ops();
 // ---- Convolutions
 void conv_ops();
+void conv_layer_ops();
+void conv_constant_ops();
+void conv_input_ops();
 // ---- Matrix products
 // ---- Elementwise ops
 // ---- Activations and clamps
@@ -67,6 +70,7 @@ void nms_score_filter_rules();
 void proposal_rules();
 void extract_glimpse_rules();
 // ---- Convolutions
+void conv_layer_rules();
 // ---- Matrix products
 // ---- Elementwise ops
 // ---- Activations and clamps
@@ -111,6 +115,9 @@ inline constexpr OpUnit op_units[] = {
     {quantize_for_test_ops, nullptr},
     // ---- Convolutions
     {conv_ops, nullptr},
+    {conv_layer_ops, rules::conv_layer_rules},
+    {conv_constant_ops, nullptr},
+    {conv_input_ops, nullptr},
     // ---- Matrix products
     // ---- Elementwise ops
     // ---- Activations and clamps

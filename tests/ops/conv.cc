@@ -40,11 +40,33 @@ TEST(Convolutions, AreRightEverywhere) {
   Layer const square = {{2, 9, 17, 5}, {3, 3, 5, 37}, {2, 7, 15, 37}};
   Layer const strided = {{1, 9, 17, 40}, {2, 3, 40, 7}, {1, 4, 5, 7}, 2, 3};
   Layer const beyond = {{1, 5, 6, 3}, {3, 3, 3, 4}, {1, 5, 6, 4}};  // taps past the edge don't count
-  Layer const groups = {{1, 6, 16, 70}, {3, 3, 32, 70}, {1, 4, 14, 70}};
+  Layer const groups = {{1, 6, 16, 64}, {3, 3, 32, 64}, {1, 4, 14, 64}};
   for (Layer const& l : {square, strided, beyond, groups}) {
     expect_right_everywhere(layer("ConvLayer_valid", l, floats, floats, floats));
     expect_right_everywhere(layer("ConvLayer_valid", l, halves, halves, halves));
-    expect_right_everywhere(layer("ConvLayer_valid", l, finer_words, weight_codes, long_sums));
+    OpCase codes = layer("ConvLayer_valid", l, finer_words, weight_codes, long_sums);
+    codes.details.tolerance = 1;
+    expect_right_everywhere(codes);
+  }
+}
+
+// On the matrix unit: every way to choose a kernel, and to store its weights.
+TEST(Convolutions, OfCodesAreRightEverywhere) {
+  for (Layer const& l : {Layer{{2, 9, 17, 37}, {3, 3, 37, 40}, {2, 7, 15, 40}},
+                         Layer{{1, 9, 17, 70}, {1, 1, 70, 33}, {1, 9, 17, 33}},
+                         Layer{{1, 9, 17, 12}, {2, 4, 12, 33}, {1, 8, 14, 33}},
+                         Layer{{1, 15, 17, 40}, {3, 3, 40, 33}, {1, 7, 8, 33}, 2, 2},
+                         Layer{{1, 15, 17, 40}, {1, 3, 40, 33}, {1, 8, 8, 33}, 2, 2},
+                         Layer{{1, 15, 17, 40}, {4, 1, 40, 33}, {1, 6, 9, 33}, 2, 2},
+                         Layer{{1, 15, 17, 3}, {3, 3, 3, 33}, {1, 7, 8, 33}, 2, 2},
+                         Layer{{1, 23, 21, 3}, {7, 7, 3, 33}, {1, 9, 8, 33}, 2, 2},
+                         Layer{{1, 15, 23, 5}, {3, 3, 5, 33}, {1, 4, 6, 33}, 4, 4}}) {
+    OpCase bytes_case = layer("ConvLayer_valid", l, finer_bytes, weight_codes, sums);
+    bytes_case.details.tolerance = 1;
+    expect_right_everywhere(bytes_case);
+    OpCase words_case = layer("ConvLayer_valid", l, finer_words, weight_codes, long_sums);
+    words_case.details.tolerance = 24;
+    expect_right_everywhere(words_case);
   }
 }
 

@@ -1,0 +1,301 @@
+// From a convolution in codes to the matrix unit.
+//
+// The constants are prepared one after the other, each from the ones before: weight scale, signed weights,
+// total scale, biases. In between the layer has names that end in "tmp", and one operand more each time. What
+// works out constants runs while the graph is prepared.
+#include "include/rule_families.h"
+#include "include/rule_shapes.h"
+
+namespace rules {
+
+namespace {
+
+Cond has_codes_of_activations(Ref x) { return DTYPE(x) == QUint8 || DTYPE(x) == QUInt16; }
+// Whether the image has every pixel that the filter sees; the loop in real numbers does without the others.
+Cond covered(Ref const& image) {
+  auto const along = [&](int axis) {
+    return (DIM("*", axis) - 1) * DIM("Stride", axis) + DIM("Weights", axis - 1) <= DIM(image, axis);
+  };
+  return along(1) && along(2);
+}
+Cond strides_are(Size n) { return DIM("Stride", 1) == n && DIM("Stride", 2) == n; }
+Size filled(Size depth) { return ROUNDUP(depth, 32); }
+// A vector with whole groups of 32 output channels.
+Tree of_channels(Size depth, Tree x) { return shaped(gen_Shape(1, 1, 1, filled(depth)), x); }
+
+Size const height = DIM("Weights", 0), width = DIM("Weights", 1), depth = DIM("Weights", 2),
+           outputs = DIM("Weights", 3);
+Trees const layer = list("Activations", "Weights", "Stride", "Bias", "Scale");
+
+// The layer in VTCM, and its result back.
+Tree on_matrix_unit(std::string_view op) {
+  auto const moved = [](std::string_view move, char const* x) { return like(x, Op(move, x)); };
+  return Op(croutons.out_of,
+            Op(op, moved(croutons.into, "Activations"), moved("ConvLayer.opt.weights_to_vtcm", "Weights"),
+               moved("ConvLayer.opt.bias_to_vtcm", "ScaleBias")));
+}
+
+// ---- Images of few channels
+
+// Half a slice of the matrix unit has room for so many columns of a filter.
+Size columns_at_once(Size all, Size channels) { return MIN(16, all * channels) / channels; }
+
+void few_channels() {
+  Tree const conv = Op("ConvLayer_valid", Op(flats.out_of, "Act"), "Weights", "Stride", "Bias", "Scale");
+  Cond const codes = covered("Act") && has_codes_of_activations("Act") && DTYPE("*") == DTYPE("Act") &&
+                     DTYPE("Weights") == QUint8;
+  // A gather brings what the filter sees; what is left of the filter has stride 1.
+  auto const gathered = [](Tree image, Tree filter) {
+    Tree const gather = Op("ConvLayer.opt.inconv_im2col.tcm", "Act", gen_ShapeOf("Weights"), "Stride");
+    return Op("ConvLayer_valid", typed("Act", shaped(image, Op(croutons.out_of, gather))),
+              typed("Weights", shaped(filter, Op("ConvLayer.opt.weights_for_im2col", "Weights"))),
+              gen_Shape(1, 1, 1, 1), "Bias", "Scale");
+  };
+  Size const window = height * width * depth;
+  rule(4000, conv, codes && window <= 32 && DIM("Act", 3) < 4 && outputs >= 1,
+       gathered(gen_Shape(DIM("Act", 0), 1 + (DIM("Act", 1) - height) / DIM("Stride", 1),
+                          1 + (DIM("Act", 2) - width) / DIM("Stride", 2), window),
+                gen_Shape(1, 1, window, outputs)));
+
+  Size const columns = columns_at_once(width, depth), left = (width + 3 - columns) / 2;
+  rule(4000, conv, codes && strides_are(2) && window > 32 && DIM("Act", 3) <= 4 && outputs >= 1,
+       gathered(gen_Shape(DIM("Act", 0), (DIM("Act", 1) + 1) / 2, (DIM("Act", 2) - width) / 2 + left,
+                          2 * depth * columns),
+                gen_Shape((height + 1) / 2, left, 2 * depth * columns, outputs)));
+
+  // The gather runs where its image is, and where its result is wanted.
+  Trees const window_of = list("Weights", "Stride");
+  Tree const gather = Op("ConvLayer.opt.inconv_im2col", "Act", window_of);
+  Tree const in_vtcm = Op("ConvLayer.opt.inconv_im2col.tcm", "Act", window_of);
+  rule(4010, Op(croutons.into, gather), ALWAYS, Op("ConvLayer.opt.inconv_im2col.tcmout", "Act", window_of));
+  rule(4010, Op("ConvLayer.opt.inconv_im2col", Op(flats.out_of, "Act"), window_of), ALWAYS,
+       Op(croutons.out_of, in_vtcm));
+  rule(4010, Op("ConvLayer.opt.inconv_im2col", Op("ForceFormat_Flat", Op(flats.out_of, "Act")), window_of),
+       ALWAYS,
+       Op(croutons.out_of,
+          Op("ConvLayer.opt.inconv_im2col.tcm", like("Act", Op("ForceFormat_Flat", "Act")), window_of)));
+}
+
+// Two images of three channels each, joined and padded: each is gathered by itself, into a slice of its own.
+void pairs_of_images() {
+  Size const half = depth / 2;
+  Cond const large = height * width * 3 > 32;
+  Size const columns = IF(large && half * width > 16, 16 / half, width);
+  Size const filter_rows = IF(large, (height + 1) / 2, 1), filter_columns = 1 + (width + 1 - columns) / 2;
+  auto const image = [=](uint32_t parts) {
+    return gen_Shape(DIM("Out", 0), IF(large, (DIM("Out", 1) + 1) / 2, 1 + (DIM("Out", 1) - height) / 2),
+                     IF(large, (DIM("Out", 2) - width) / 2 + filter_columns, 1 + (DIM("Out", 2) - width) / 2),
+                     32 * parts);
+  };
+  auto const filter = [=](uint32_t parts) {
+    return gen_Shape(filter_rows, filter_columns, 32 * parts, outputs);
+  };
+
+  Tree const half_filter = gen_Shape(height, width, half, outputs);
+  auto const gathered = [=](char const* x) {
+    Tree const size = gen_Shape(DIM("Out", 0), DIM("Out", 1), DIM("Out", 2), 3);
+    Tree const zero = gen_ConstScalar_i32(ZERO_OFFSET(x));
+    Tree const padded = Op("SlicePad_shape", x, "Before", "Start", size, zero);
+    Tree const flat = typed(x, shaped(size, Op("ForceFormat_Flat", padded)));
+    return typed(x, shaped(image(1), Op("ConvLayer.opt.inconv_im2col", flat, half_filter, "Stride")));
+  };
+  auto const weights_from = [=](Size first) {
+    Tree const zero = gen_ConstScalar_i32(ZERO_OFFSET("Weights"));
+    Tree const part =
+        Op("SlicePad_shape", "Weights", gen_Shape(0, 0, 0, 0), gen_Shape(0, 0, first, 0), half_filter, zero);
+    return shaped(filter(1), Op("ConvLayer.opt.weights_for_im2col", shaped(half_filter, part)));
+  };
+  Tree const joined = LET("Concat", Op("Concat", "Axis", "A", "B"));
+  Tree const padded = LET("Padded", Op("SlicePad_shape", joined, "Before", "Start", "Out", "Value"));
+  rule(3000, Op("ConvLayer_valid", padded, "Weights", "Stride", "Bias", "Scale"),
+       has_codes_of_activations("Padded") && DTYPE("*") == DTYPE("Padded") && DTYPE("Weights") == QUint8 &&
+           strides_are(2) && DIM("A", 3) == 3 && DIM("B", 3) == 3 && height >= 3 && width >= 3 &&
+           CONST_INT("Axis", 0) == 3,
+       Op("ConvLayer_valid", typed("A", shaped(image(2), Op("Concat", "Axis", gathered("A"), gathered("B")))),
+          typed("Weights", shaped(filter(2), Op("Concat", gen_ConstScalar_i32(2), weights_from(0),
+                                                weights_from(DIM("A", 3))))),
+          gen_Shape(1, 1, 1, 1), "Bias", "Scale"));
+}
+
+// 3 x 3 with stride 4 reads no pixel twice: a gather makes it 1 x 1.
+void stride_4() {
+  Tree const gather = Op("ConvLayer.opt.conv3x3s4_s2d", "Activations");
+  Tree const weights = Op("ConvLayer.opt.conv3x3s4_weights", "Weights");
+  rule(4000, Op("ConvLayer_valid", layer),
+       covered("Activations") && has_codes_of_activations("Activations") &&
+           DTYPE("*") == DTYPE("Activations") && DTYPE("Weights") == QUint8 && strides_are(4) && width == 3 &&
+           height == 3,
+       Op("ConvLayer_valid",
+          typed("Activations", shaped(gen_Shape(DIM("Activations", 0), DIM("*", 1), DIM("*", 2),
+                                                filled(DIM("Activations", 3)) * 9),
+                                      gather)),
+          typed("Weights", shaped(gen_Shape(1, 1, filled(depth) * 9, outputs), weights)),
+          gen_Shape(1, 1, 1, 1), "Bias", "Scale"));
+  pull_in(4010, {.op = Op("ConvLayer.opt.conv3x3s4_s2d", "Act"),
+                 .data = {"Act"},
+                 .name = "ConvLayer.opt.conv3x3s4_s2d.tcm"});
+}
+
+// ---- The chain
+
+void into_the_chain() {
+  Tree const conv = Op("ConvLayer_valid", layer);
+  Tree const scale =
+      encoded(Float32, 0, 1.0f, of_channels(outputs, Op("ConvLayer.opt.conv_scale_from_weights", "Weights")));
+  auto const next = [&](char const* name) {
+    return Op(name, "Activations", "Weights", "Stride", "Bias", scale, "Scale");
+  };
+  auto const takes = [](Ex<DType> activations) {
+    return DTYPE("Activations") == activations && DTYPE("*") == activations && DTYPE("Weights") == QUint8;
+  };
+  auto const filter_below = [](Size rows, Size columns) { return height < rows && width < columns; };
+  Tree const on = next("ConvLayer_valid.opt.tmp");
+  Cond const bytes = takes(QUint8) && covered("Activations") &&
+                     ((strides_are(1) && filter_below(9, 9)) || (strides_are(2) && filter_below(17, 17)));
+  Cond const worth_it =
+      DIM("Activations", 3) > 15 || (DIM("Activations", 3) > 7 && DIM("Activations", 1) > 1);
+  rule(4000, conv, bytes && worth_it, on);
+  rule(4000, conv, bytes, on, when_short_conv);
+  rule(4000, conv,
+       takes(QUInt16) && covered("Activations") && DIM("Activations", 3) >= 1 &&
+           ((strides_are(1) && filter_below(9, 9)) || (strides_are(2) && filter_below(17, 9))),
+       on);
+  // Larger filters run tap by tap, as dilated ones do.
+  rule(4000, conv,
+       has_codes_of_activations("Activations") && DTYPE("Weights") == QUint8 && strides_are(1) &&
+           (width > 8 || height > 8),
+       Op("ConvLayer_valid.dilated", layer, gen_ConstMat_i32(1, {1, 1})));
+  rule(4000, Op("ConvLayer_stride2", layer),
+       (takes(QUint8) && filter_below(17, 17)) || (takes(QUInt16) && filter_below(17, 9)),
+       next("ConvLayer_stride2.opt.tmp"));
+}
+
+void signed_weights() {
+  auto const converted = [](std::string_view op, Size stored_depth) {
+    Tree const inverse = encoded(QInt32, 0, 0x1p-16f,
+                                 of_channels(DIM("WeightScale", 3), Op("invscale_to_qi32", "WeightScale")));
+    Tree const long_codes = gen_ConstScalar_i32(INT(IF(DTYPE("Activations") == QUInt16, 1, 0)));
+    return encoded(QInt8, 0, STEPSIZE("Weights"),
+                   shaped(gen_Shape(height, width, stored_depth, outputs),
+                          Op(op, "Weights", "Stride", inverse, long_codes)));
+  };
+  Tree const unpacked = converted("ConvLayer.opt.convert_weights_to_signed", filled(depth));
+  Tree const packed = converted("ConvLayer.opt.convert_weights_to_signed.packed", ROUNDUP(depth, 4));
+  Tree const step = gen_ConstScalar_f32(STEPSIZE("Weights") * STEPSIZE("Activations") / STEPSIZE("*"));
+  Tree const total = like("WeightScale", Op("ConvLayer.opt.combine_scales", "WeightScale", "Scale", step));
+
+  Tree const conv =
+      Op("ConvLayer_valid.opt.tmp", "Activations", "Weights", "Stride", "Bias", "WeightScale", "Scale");
+  auto const next = [&](Tree weights) {
+    return Op("ConvLayer_valid.opt.tmp1", "Activations", weights, "Stride", "Bias", "WeightScale", total);
+  };
+  rule(4001, conv, depth > 28, next(unpacked));
+  rule(4001, conv, depth <= 28 || (width == 1 && height == 1 && strides_are(1)), next(packed));
+  rule(4001,
+       Op("ConvLayer_stride2.opt.tmp", "Activations", "Weights", "Stride", "Bias", "WeightScale", "Scale"),
+       ALWAYS, Op("ConvLayer_stride2.opt.tmp1", "Activations", unpacked, "Bias", "WeightScale", total));
+}
+
+void scales_and_biases() {
+  auto const prepared = [](std::string_view op, float step) {
+    Tree const bias = encoded(
+        QInt32, 0, STEPSIZE("Activations") * STEPSIZE("Weights") * step,
+        of_channels(DIM("Bias", 3), Op(op, "Bias", "Weights", gen_ConstScalar_i32(ZERO_OFFSET("Activations")),
+                                       "WeightScale", "TotalScale", gen_ConstScalar_i32(ZERO_OFFSET("*")))));
+    return encoded(Int32, 0, 1.0f,
+                   shaped(gen_Shape(1, 1, 1, filled(DIM("Bias", 3)) * 2),
+                          Op("ConvLayer.opt.bias_scale_shuff", "TotalScale", bias)));
+  };
+  for (auto const& [type, op, step] : {std::tuple(QUint8, "ConvLayer.opt.convert_bias", 1.0f),
+                                       std::tuple(QUInt16, "ConvLayer.opt.convert_bias_16b", 256.0f)}) {
+    Trees const constants = list("Bias", "WeightScale", "TotalScale");
+    rule(4002, Op("ConvLayer_valid.opt.tmp1", "Activations", "Weights", "Stride", constants),
+         DTYPE("Activations") == type,
+         Op("ConvLayer_valid.opt.tmp2", "Activations", "Weights", "Stride", prepared(op, step)));
+    rule(4002, Op("ConvLayer_stride2.opt.tmp1", "Activations", "Weights", constants),
+         DTYPE("Activations") == type,
+         Op("ConvLayer_stride2.opt.tmp2", "Activations", "Weights", prepared(op, step)));
+  }
+}
+
+void kernels_by_stride() {
+  Tree const conv = Op("ConvLayer_valid.opt.tmp2", "Activations", "Weights", "Stride", "ScaleBias");
+  rule(4003, conv, strides_are(1), on_matrix_unit("ConvLayer_valid_s1.opt"));
+
+  // Stride 2 reads the phases of the image, which then are slices side by side.
+  Size const rows = (DIM("Activations", 1) + 1) / 2, columns = DIM("Activations", 2) + 1,
+             slices = filled(DIM("Activations", 3));
+  auto const next = [](Tree size, char const* name, Tree image) {
+    return Op(name, typed("Activations", shaped(size, image)), "Weights", "ScaleBias");
+  };
+  auto const phases = [&](Size width_of_phase, Size d) {
+    return next(gen_Shape(DIM("Activations", 0), rows, width_of_phase, d), "ConvLayer_stride2.opt.tmp2",
+                Op("ConvLayer_SpaceToDepth_stride2", "Activations", gen_ShapeOf("Weights")));
+  };
+  rule(4003, conv, strides_are(2) && width > 1 && height > 1, phases((columns + width % 2) / 2, 4 * slices));
+  rule(4003, conv, strides_are(2) && width > 1 && height == 1, phases((columns + width % 2) / 2, 2 * slices));
+  rule(4003, conv, strides_are(2) && width == 1 && height > 1, phases(columns / 2, 2 * slices));
+  // A filter of one pixel needs no others.
+  rule(4003, conv, strides_are(2) && width == 1 && height == 1,
+       next(gen_Shape(DIM("Activations", 0), rows, columns / 2, DIM("Activations", 3)),
+            "ConvLayer_valid_s1.opt.tmp", Op("Decimate", "Activations", gen_ShapeOf("Stride"))));
+
+  Trees const operands = list("Activations", "Weights", "ScaleBias");
+  rule(4004, Op("ConvLayer_stride2.opt.tmp2", operands), ALWAYS, on_matrix_unit("ConvLayer_valid_s2.opt"));
+  rule(4004, Op("ConvLayer_valid_s1.opt.tmp", operands), ALWAYS, on_matrix_unit("ConvLayer_valid_s1.opt"));
+}
+
+// ---- Around it
+
+// With 16 bits and stride 2 the phases can be too large for VTCM, where the image was not: it is cut along
+// its width.
+void columns_with_stride_2() {
+  Size const bytes = ELEMENTSIZE("*"), rows = ROUNDUP(DIM("Activations", 1), 8);
+  Size const fixed =
+      ROUNDUP(height * width * depth * outputs, 2048) + DIM("Activations", 3) * rows * ROUNDUP(width, 8);
+  Size const column =
+      rows * bytes * filled(DIM("Activations", 3)) + filled(DIM("*", 3)) * bytes * ROUNDUP(DIM("*", 1), 8);
+  // Where nothing is left this wraps, and the piece is longer than any image.
+  Size const piece = MAX(8, ROUNDUP((VTCM_SIZE * 7 / 8 - fixed) / (4 * column), 8));
+  Size const phases = 4 * DIM("Activations", 0) * ROUNDUP((DIM("Activations", 1) + 1) / 2, 8) *
+                      ROUNDUP((DIM("Activations", 2) + 1 + width % 2) / 2, 8 / ELEMENTSIZE("Activations")) *
+                      filled(DIM("Activations", 3)) * ELEMENTSIZE("Activations");
+  Tree const read =
+      AUTOSPLIT_SLICE("Activations", gen_Shape(0, 0, DIM("Stride", 2) * START("I"), 0),
+                      gen_Shape(DIM("Activations", 0), DIM("Activations", 1),
+                                DIM("Stride", 2) * (SIZE("I") - 1) + width, DIM("Activations", 3)));
+  rule(2009, Op("ConvLayer_valid", layer),
+       DTYPE("Activations") == QUInt16 && DTYPE("Weights") == QUint8 && strides_are(2) && height > 1 &&
+           height < 17 && width > 1 && width < 9 && depth <= 28 && DIM("Activations", 3) >= 1 &&
+           (height * width * depth <= 32 || DIM("Activations", 3) > 4 || outputs < 1) &&
+           piece < DIM("*", 2) && VTCM_SIZE / 2 < phases,
+       AUTOSPLIT(2, "I", piece, Op("ConvLayer_valid", read, "Weights", "Stride", "Bias", "Scale")));
+}
+
+void moves() {
+  pull_in(4010, {.op = Op("ConvLayer_SpaceToDepth_stride2", "Act", "fw"),
+                 .data = {"Act"},
+                 .name = "ConvLayer_SpaceToDepth_stride2.tcm"});
+  // What has just come out goes back as it is.
+  for (Moves const& m : {croutons, flats})
+    rule(4200, Op(m.into, Op(m.out_of, "X")), SAME_ENCODING("*", "X"), "X");
+  // A constant image is copied like weights.
+  rule(5002, Op(croutons.into, LET("X", Op("$Const"))), DTYPE("X") == QUint8,
+       Op("ForceFormat_Crouton", like("X", Op("ConvLayer.opt.weights_to_vtcm", "X"))));
+}
+
+}  // namespace
+
+void conv_layer_rules() {
+  columns_with_stride_2();
+  into_the_chain();
+  signed_weights();
+  scales_and_biases();
+  kernels_by_stride();
+  moves();
+  few_channels();
+  pairs_of_images();
+  stride_4();
+}
+
+}  // namespace rules
