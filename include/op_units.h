@@ -11,6 +11,10 @@ struct OpUnit {
 
 // ---- Slices, pads and reshapes
 void slice_and_pad_ops();
+void aligned_slice_ops();
+void split_ops();
+void pad_ops();
+void pad_inplace_ops();
 // ---- Joins, rearrangement and detection
 void concat_ops();
 void concat_inplace_ops();
@@ -57,6 +61,9 @@ namespace rules {
 void core_rules();
 // ---- Slices, pads and reshapes
 void slice_and_pad_rules();
+void aligned_slice_rules();
+void split_rules();
+void pad_rules();
 // ---- Joins, rearrangement and detection
 void concat_rules();
 void concat_lowering_rules();
@@ -97,6 +104,10 @@ inline constexpr OpUnit op_units[] = {
     {nullptr, rules::core_rules},
     // ---- Slices, pads and reshapes
     {slice_and_pad_ops, rules::slice_and_pad_rules},
+    {aligned_slice_ops, rules::aligned_slice_rules},
+    {split_ops, rules::split_rules},
+    {pad_ops, rules::pad_rules},
+    {pad_inplace_ops, nullptr},
     // ---- Joins, rearrangement and detection
     {concat_ops, rules::concat_rules},
     {concat_inplace_ops, rules::concat_lowering_rules},

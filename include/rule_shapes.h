@@ -74,6 +74,7 @@ Cond has_single_consumer(Ref);
 // ---- Encodings
 
 Cond has_codes(Ref);  // is quantized
+Int zero_in(Ref);     // the code of 0; 0 itself for types without codes
 // x has unsigned codes, which stand for other numbers than those of its first input. Step sizes count as
 // equal within 0.5 percent for 8 bits, and a hundredth of that for 16.
 Cond requantize_needed(Ref x);
@@ -90,6 +91,9 @@ bool op_not_in_special_output_list(OpDef const&);
 // Ops with constants that were made for one output encoding: a "Requantize" behind them makes another. A
 // family enters its ops, by name, beside the rules that make the constants.
 void fixed_encoding(std::initializer_list<std::string_view> ops);
+// For an op that moves codes of its first operand without looking at them: a "Requantize" behind it makes any
+// other encoding, and it is entered above.
+void keeps_encoding(Tree const& op);
 // A node that computes the same as x, with the step size and zero offset of `like`: x made anew, or a
 // "Requantize" where that would change more than the encoding.
 OpRef requantized(Replacement&, OpRef x, OutputDef const& like);

@@ -1,8 +1,8 @@
 // Parts of images, and images with padding around them. The rules bring all such ops into one form,
 // "SlicePad_shape", and chains of them into one op.
+#include "include/op_unit.h"
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
-#include "internal_includes/window.h"
 
 // A size of 0 stands for all the rest.
 template <class T> int slice_shape_impl(T& out, T const& in, Shape4 const& start, Shape4 const& size) {
@@ -17,15 +17,19 @@ template <class T> int slice_shape_impl(T& out, T const& in, Shape4 const& start
   return assign_repeated(out, part(from, start.dims, extents));
 }
 
-template <class T>
-int slicepad_shape_impl(T& out, T const& in, Shape4 const& before, Shape4 const& start, Shape4 const& size,
-                        Tensor const& pad) {
-  if (size.dims != view_of(out).size) return 255;
-  return copy_window(out, in, before, start, pad_code(out, pad));
-}
+// ---- In place
 
-int gen_pad_impl(Tensor& out, Shape4 const&, Tensor const& pad) {
-  fill(view_of(out), pad_code(out, pad));
+// A flat tensor may lie elsewhere in every run, so this one is found anew.
+template <class T> int slice_inplace_execute(T& out, T const& in, Shape4 const& start, Shape4 const&) {
+  coords const all = view_of(in).size, size = view_of(out).size;
+  bool const whole_rows = size[2] == all[2] && size[3] == all[3] && (size[0] == 1 || size[1] == all[1]);
+  if (!whole_rows || !contains(in, start.dims, size)) return 255;
+  share_storage(out, in, start.dims);
+  return 0;
+}
+// Where it begins is only known once addresses are.
+template <class T> int slice_inplace_alloc(T& out, T const& in, Shape4 const&, Shape4 const&) {
+  share_storage(out, in);
   return 0;
 }
 
@@ -34,19 +38,14 @@ void slice_and_pad_ops() {
   op<slice_shape_impl<Tensor>>("Slice_shape");
   each_class<PlainFloat, QUint8Crouton, QUint8WideCrouton>(
       []<class T>() { op<slice_shape_impl<T>>("Slice_shape", FREE); });
-  op<slicepad_shape_impl<Tensor>>("SlicePad_shape", DEFAULT, uses_zel);
-  op<slicepad_shape_impl<PlainFloat>>("SlicePad_shape", SNAIL, uses_zel);
-  op<gen_pad_impl>("GenPad");
+  each_class<Int32_TCM, QuantUint8_TCM, QuantUint16_TCM, PlainFloat16_TCM>(
+      []<class T>() { inplace<slice_inplace_execute<T>, slice_inplace_alloc<T>>("Slice_inplace.tcm"); });
 }
 
 namespace rules {
 
 namespace {
 
-// What stands for 0 in x.
-Int zero_in(Ref x) {
-  return [coded = has_codes(x), zero = ZERO_OFFSET(x)](Context c) { return coded(c) ? zero(c) : 0; };
-}
 Tree zero_code() { return gen_ConstScalar_i32(zero_in("*")); }
 
 Tree sum(Ref a, Ref b) {
@@ -62,6 +61,7 @@ void requantize_apart() {
     rule(2000, op, has_codes("In") && has_codes("*") && requantize_needed("*"),
          Op("Requantize", typed("In", op)));
   fixed_encoding({"SlicePad_shape", "Pad_shape", "Pad_value", "GenPad"});  // a pad value is a code
+  rule(2011, OpV("Slice_shape"), producer_requant_differs("*"), fold_requant_into_producer);
 }
 
 // Slices of slices, pads of pads. A slice's own size may be 0, for all the rest: that of its output is not.

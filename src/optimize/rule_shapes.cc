@@ -182,6 +182,10 @@ Cond has_codes(Ref x) {
   return [=](Context c) { return is_quantized(c.outdef(x(c)).dtype); };
 }
 
+Int zero_in(Ref x) {
+  return [=](Context c) { return has_codes(x)(c) ? ZERO_OFFSET(x)(c) : 0; };
+}
+
 static bool has_unsigned_codes(OutputDef const& d) { return d.dtype == QUint8 || d.dtype == QUInt16; }
 
 static bool same_numbers(OutputDef const& a, OutputDef const& b) {
@@ -250,6 +254,12 @@ static std::set<string_tag_t>& ops_with_fixed_encoding() {
 }
 void fixed_encoding(std::initializer_list<std::string_view> ops) {
   for (std::string_view const op : ops) ops_with_fixed_encoding().insert(pelk::make_opname(op));
+}
+
+void keeps_encoding(Tree const& op) {
+  Tag const in = op.operands()[0].tag;
+  fixed_encoding({pelk::without_package(op.op)});
+  rule(2015, op, has_codes(in) && has_codes("*") && !can_stand_for(in, "*"), Op("Requantize", typed(in, op)));
 }
 
 OpRef requantized(Replacement& r, OpRef x, OutputDef const& like) {
