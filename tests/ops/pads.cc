@@ -1,0 +1,59 @@
+// Slices and pads, which in VTCM mostly share the blocks of their input.
+#include "tests/support/surroundings.h"
+
+namespace test {
+namespace {
+
+// x(c - before), and `pad` outside.
+auto padded(coords before, float pad) {
+  return [=](Nodes const& in, coords c) {
+    for (int i = 0; i < 4; ++i)
+      if ((c[i] -= before[i]) >= in[0].size[i]) return pad;
+    return in[0].at(c);
+  };
+}
+
+TEST(Pads, AreRightEverywhere) {
+  coords const image = {1, 9, 7, 37}, larger = {1, 12, 8, 37};
+  auto const amounts = constant({1, 1, 4, 2}, integers, {0, 0, 1, 2, 0, 1, 0, 0});
+  for (Format const& f :
+       {bytes, words, floats, halves, integers, signed_bytes, signed_words, wide_codes})
+    for (float const pad : {0.0f, 3.0f})
+      expect_right_everywhere({"TKA_Pad",
+                               {data(image, f), integer(0), amounts, scalar(pad)},
+                               {{larger, f, padded({0, 1, 0, 0}, pad)}}});
+}
+
+// Windows of windows of one tensor in VTCM. Those that lend its blocks must leave it as it is.
+TEST(Pads, ChainsOfWindowsShareBlocksSafely) {
+  std::minstd_rand random;
+  std::map<std::string_view, int> made;
+  auto const any = [&](uint32_t n) { return random() % n; };
+  for (int round = 0; round < 60 && !testing::Test::HasFailure(); ++round) {
+    Format const formats[] = {bytes, words, halves};
+    Format const f = formats[round % 3];
+    CheckedNetwork n;
+    Node const image = n.inputs({{{1, 5 + any(14), 5 + any(14), 1 + any(40)}, f}})[0];
+    Node const x = n.convert("ConvLayer.opt.activations_to_vtcm", image, f);
+    std::vector<Node> all = {x};
+    for (int i = 0; i < 4; ++i) {
+      Node const& from = all[any(all.size())];
+      coords before = {}, start = {}, size = from.size;
+      for (int const axis : {1, 2}) {
+        before[axis] = any(3) == 0 ? any(10) : 0;
+        start[axis] = any(2) ? any(from.size[axis]) : 0;
+        size[axis] = 1 + any(from.size[axis] + 9);
+      }
+      all.push_back(n.window(from, before, start, size, any(2) ? 0 : 2));
+    }
+    std::vector<Node> results;
+    for (Node const& y : all) results.push_back(n.convert("ConvLayer.opt.activations_from_vtcm", y, f));
+    n.expect_results(results);
+    for (auto const& [id, node] : n.client.graph().opdefs) ++made[pelk::without_package(node.def->name)];
+  }
+  for (char const* const name : {"SlicePad_shape_inplace.tcm", "Padzap.tcm", "SlicePad_shape_inplace"})
+    EXPECT_GT(made[name], 20) << name;
+}
+
+}  // namespace
+}  // namespace test
