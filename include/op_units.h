@@ -15,6 +15,12 @@ void aligned_slice_ops();
 void split_ops();
 void pad_ops();
 void pad_inplace_ops();
+void mirrorpad_ops();
+void reshape_ops();
+void flatten_ops();
+void stridedslice_ops();
+void gather_ops();
+void tile_ops();
 // ---- Joins, rearrangement and detection
 void concat_ops();
 void concat_inplace_ops();
@@ -64,6 +70,12 @@ void slice_and_pad_rules();
 void aligned_slice_rules();
 void split_rules();
 void pad_rules();
+void mirrorpad_rules();
+void reshape_rules();
+void flatten_rules();
+void stridedslice_rules();
+void gather_rules();
+void tile_rules();
 // ---- Joins, rearrangement and detection
 void concat_rules();
 void concat_lowering_rules();
@@ -108,6 +120,12 @@ inline constexpr OpUnit op_units[] = {
     {split_ops, rules::split_rules},
     {pad_ops, rules::pad_rules},
     {pad_inplace_ops, nullptr},
+    {mirrorpad_ops, rules::mirrorpad_rules},
+    {reshape_ops, rules::reshape_rules},
+    {flatten_ops, rules::flatten_rules},
+    {stridedslice_ops, rules::stridedslice_rules},
+    {gather_ops, rules::gather_rules},
+    {tile_ops, rules::tile_rules},
     // ---- Joins, rearrangement and detection
     {concat_ops, rules::concat_rules},
     {concat_inplace_ops, rules::concat_lowering_rules},

@@ -73,6 +73,7 @@ Cond has_single_consumer(Ref);
 
 // ---- Encodings
 
+Cond has_type(Ref x, std::vector<DType> const& one_of);
 Cond has_codes(Ref);  // is quantized
 Int zero_in(Ref);     // the code of 0; 0 itself for types without codes
 // x has unsigned codes, which stand for other numbers than those of its first input. Step sizes count as
@@ -91,9 +92,9 @@ bool op_not_in_special_output_list(OpDef const&);
 // Ops with constants that were made for one output encoding: a "Requantize" behind them makes another. A
 // family enters its ops, by name, beside the rules that make the constants.
 void fixed_encoding(std::initializer_list<std::string_view> ops);
-// For an op that moves codes of its first operand without looking at them: a "Requantize" behind it makes any
-// other encoding, and it is entered above.
-void keeps_encoding(Tree const& op);
+// For an op that copies the codes of its first operand, whatever they mean: a "Requantize" behind it makes
+// any other encoding of the output.
+void requantize_behind(Tree const& op);
 // A node that computes the same as x, with the step size and zero offset of `like`: x made anew, or a
 // "Requantize" where that would change more than the encoding.
 OpRef requantized(Replacement&, OpRef x, OutputDef const& like);

@@ -68,7 +68,8 @@ namespace rules {
 
 void aligned_slice_rules() {
   Tree const slice = Op("AlignedSlice", "In", "Start");
-  keeps_encoding(slice);
+  fixed_encoding({"AlignedSlice"});
+  requantize_behind(slice);
 
   // A piece cuts its stretch out of the input first, and then begins with it.
   auto const cut = [&](int priority, int axis, Size size) {

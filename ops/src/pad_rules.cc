@@ -26,8 +26,10 @@ OpRef paddings_from_pad_amount(Replacement& r, OpDef const& as, OpRef amounts) {
 namespace {
 
 // The code of a real number in the encoding of `in`.
-OpRef pad_value_to_int32(Replacement& r, OpDef const& as, OpRef in, float value) {
-  if (std::isnan(value)) value = 0;
+OpRef pad_value_to_int32(Replacement& r, OpDef const& as, OpRef in, OpRef pad) {
+  std::optional<double> const number = r.const_element(pad, 0);
+  if (!number) throw std::range_error("pad value is no constant");
+  float const value = std::isnan(*number) ? 0 : float(*number);
   OutputDef const& d = r.outdef(in);
   bool const has_codes = is_quantized(d.dtype);
   int32_t code = kernels::to_int(has_codes ? value / d.stepsize + float(d.zero_offset) : value);
@@ -100,7 +102,7 @@ void lower_front_end() {
   rule(1000, Op("TKA_Pad", "In", "Scheme", "Amounts", "Value"), CONST_INT("Scheme", 0) == 0,
        Op("Pad_value", "In", paddings, "Value"));
   Cond const needs_code = DTYPE("Value") != Int32 && DTYPE("In") != Float32 && DTYPE("In") != Float16;
-  Tree const code = CALL(pad_value_to_int32, "In", CONST_FLOAT("Value", 0));
+  Tree const code = CALL(pad_value_to_int32, "In", "Value");
   rule(1000, Op("Pad_value", "In", "Paddings", "Value"), needs_code, Op("Pad_value", "In", "Paddings", code));
 }
 
@@ -121,12 +123,12 @@ void take_padding_from_a_crouton() {
       return way_of_padding(c, in(c), before(c), start(c), out(c), value(c)) == way;
     };
   };
+  Cond const is_constant =
+      PRED([](Context c, OpRef value) { return c.const_element(value, 0).has_value(); }, "Value");
   for (auto const& [type, fill, block] : fills) {
     Tree const half = shaped(gen_Shape(1, 1, 1, 1), encoded(Int32, 0, 1, Op("ConvertFp16Padding", "Value")));
     Tree const code = type == Float16 ? half : gen_ConstScalar_i32(CONST_INT("Value", 0));
     Tree const padding = shaped(block, encoded(type, 0, 1, Op(fill, code)));
-    Cond const is_constant = !(CONST_FLOAT("Value", 0) != CONST_FLOAT("Value", 0));
-
     Tree const zapped = like("In", Op("Padzap", "In"));
     rule(4001, window("SlicePad_shape", "In", "Value"),
          DTYPE("*") == type && is_constant && can_stand_for("In", "*"),
@@ -145,10 +147,6 @@ void take_padding_from_a_crouton() {
   rule(4100, pad, ALWAYS, window("SlicePad_shape_inplace", "In", "Zero"));
   rule(4100, window("SlicePad_shape_inplace_const", "In", "Zero"), ALWAYS,
        window("SlicePad_shape_inplace", "In", "Zero"));
-}
-
-Cond has_type_of(Ref x, std::vector<DType> const& types) {
-  return [=](Context c) { return std::ranges::count(types, c.outdef(x(c)).dtype) != 0; };
 }
 
 void pad_in_vtcm() {
@@ -172,7 +170,7 @@ void pad_in_vtcm() {
   push_out(4010, blocks);
 
   // Of channels that begin within the one block, an aligned copy is made first.
-  Cond const has_copy = has_type_of("In", {QUint8, QUInt16, Float16}) && fits_vtcm({{"In"}, {"In"}, {"*"}});
+  Cond const has_copy = has_type("In", {QUint8, QUInt16, Float16}) && fits_vtcm({{"In"}, {"In"}, {"*"}});
   Cond const within_block = has_copy && DIM("In", 3) <= 32 && DIM("Start", 3) > 0 && DIM("Before", 3) == 0 &&
                             DIM("In", 3) >= DIM("Out", 3) + DIM("Start", 3);
   auto const after_slice = [&](Tree in) {
@@ -210,7 +208,7 @@ void pad_flat_tensors_in_vtcm() {
 
   // Rows of one image follow each other: nothing is copied.
   rule(4020, with(pad, "In", Op(flats.out_of, "In")),
-       cuts_rows && DIM("In", 0) == 1 && has_type_of("*", {Int32, QUint8, QUInt16, Float16}),
+       cuts_rows && DIM("In", 0) == 1 && has_type("*", {Int32, QUint8, QUInt16, Float16}),
        Op(flats.out_of, Op("Slice_inplace.tcm", "In", "Start", "Out")));
 }
 

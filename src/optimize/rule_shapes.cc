@@ -178,6 +178,9 @@ Cond has_single_consumer(Ref x) {
 
 // ---- Encodings
 
+Cond has_type(Ref x, std::vector<DType> const& one_of) {
+  return [=](Context c) { return std::ranges::count(one_of, c.outdef(x(c)).dtype) != 0; };
+}
 Cond has_codes(Ref x) {
   return [=](Context c) { return is_quantized(c.outdef(x(c)).dtype); };
 }
@@ -256,9 +259,8 @@ void fixed_encoding(std::initializer_list<std::string_view> ops) {
   for (std::string_view const op : ops) ops_with_fixed_encoding().insert(pelk::make_opname(op));
 }
 
-void keeps_encoding(Tree const& op) {
+void requantize_behind(Tree const& op) {
   Tag const in = op.operands()[0].tag;
-  fixed_encoding({pelk::without_package(op.op)});
   rule(2015, op, has_codes(in) && has_codes("*") && !can_stand_for(in, "*"), Op("Requantize", typed(in, op)));
 }
 

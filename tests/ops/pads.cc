@@ -16,8 +16,7 @@ auto padded(coords before, float pad) {
 TEST(Pads, AreRightEverywhere) {
   coords const image = {1, 9, 7, 37}, larger = {1, 12, 8, 37};
   auto const amounts = constant({1, 1, 4, 2}, integers, {0, 0, 1, 2, 0, 1, 0, 0});
-  for (Format const& f :
-       {bytes, words, floats, halves, integers, signed_bytes, signed_words, wide_codes})
+  for (Format const& f : {bytes, words, floats, halves, integers, signed_bytes, signed_words, wide_codes})
     for (float const pad : {0.0f, 3.0f})
       expect_right_everywhere({"TKA_Pad",
                                {data(image, f), integer(0), amounts, scalar(pad)},
@@ -34,8 +33,10 @@ TEST(Pads, ChainsOfWindowsShareBlocksSafely) {
     Format const f = formats[round % 3];
     CheckedNetwork n;
     Node const image = n.inputs({{{1, 5 + any(14), 5 + any(14), 1 + any(40)}, f}})[0];
-    Node const x = n.convert("ConvLayer.opt.activations_to_vtcm", image, f);
-    std::vector<Node> all = {x};
+    auto const through_vtcm = [&](Node const& x) {
+      return n.pass("ConvLayer.opt.activations_from_vtcm", n.pass("ConvLayer.opt.activations_to_vtcm", x));
+    };
+    std::vector<Node> all = {through_vtcm(image)};
     for (int i = 0; i < 4; ++i) {
       Node const& from = all[any(all.size())];
       coords before = {}, start = {}, size = from.size;
@@ -47,7 +48,7 @@ TEST(Pads, ChainsOfWindowsShareBlocksSafely) {
       all.push_back(n.window(from, before, start, size, any(2) ? 0 : 2));
     }
     std::vector<Node> results;
-    for (Node const& y : all) results.push_back(n.convert("ConvLayer.opt.activations_from_vtcm", y, f));
+    for (Node const& x : all) results.push_back(through_vtcm(x));
     n.expect_results(results);
     for (auto const& [id, node] : n.client.graph().opdefs) ++made[pelk::without_package(node.def->name)];
   }

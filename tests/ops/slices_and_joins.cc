@@ -509,7 +509,7 @@ TEST(SlicesAndJoinsThreaded, BadGraphsEndWithAMessage) {
   std::pair<Build, char const*> const cases[] = {
       {[](test::Client& n) {  // paddings that only the run will know
          uint32_t const x = n.input({1, 1, 4, 2}, Int32);
-         return n.node("Pad_value", {x, x, n.scalar(0)}, {1, 1, 4, 2}, Int32);
+         return n.node("Pad_value", {x, x, n.integer(0)}, {1, 1, 4, 2}, Int32);
        },
        "operand is no constant of this size"},
       {[](test::Client& n) {  // half a billion bands

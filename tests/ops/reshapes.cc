@@ -1,0 +1,126 @@
+// Ops that only rearrange: reshapes, slices with strides, look-ups, tiles, splits.
+#include "tests/support/surroundings.h"
+
+namespace test {
+namespace {
+
+size_t index_of(coords size, coords c) { return ((c[0] * size[1] + c[1]) * size[2] + c[2]) * size[3] + c[3]; }
+
+TEST(Reshapes, KeepTheOrderOfElements) {
+  struct {
+    char const* op;
+    coords from, to;
+  } const cases[] = {{"TKA_Reshape", {1, 9, 7, 6}, {1, 7, 27, 2}},
+                     {"TKA_Reshape", {1, 9, 7, 37}, {1, 1, 1, 9 * 7 * 37}},
+                     {"TKA_Squeeze", {2, 5, 1, 40}, {1, 2, 5, 40}},
+                     {"TKA_Reshape", {22, 1, 1, 33}, {2, 1, 11, 33}},  // pixels that become columns
+                     {"TKA_Reshape", {1, 3, 17, 8}, {3, 17, 2, 4}},    // columns that become rows
+                     {"TKA_Reshape", {3, 4, 5, 6}, {1, 3, 10, 12}}};   // images that become rows
+  for (auto const& [op, from, to] : cases) {
+    SCOPED_TRACE(&op - &cases[0].op);
+    auto const plain = [to = to](Nodes const& in, coords c) { return in[0].values[index_of(to, c)]; };
+    for (Format const& f : {bytes, words, floats, halves, integers, signed_bytes, signed_words, wide_codes})
+      expect_right_everywhere({op, {data(from, f)}, {{to, f, plain}}});
+    expect_right_everywhere({op, {data(from, bytes)}, {{to, finer_bytes, plain}}, {.tolerance = 1}});
+  }
+}
+
+TEST(Splits, TakeTheirPart) {
+  coords const image = {1, 5, 7, 12};
+  auto const from = [](uint32_t channel) {
+    return [=](Nodes const& in, coords c) { return in[0].at({c[0], c[1], c[2], c[3] + channel}); };
+  };
+  for (Format const& f : {bytes, words, floats, halves, integers, signed_bytes})
+    expect_right_everywhere(
+        {"TKA_Split",
+         {data(image, f), integer(-1), constant({1, 1, 1, 2}, integers, {4, 7})},
+         {{{1, 5, 7, 4}, f, from(0)}, {{1, 5, 7, 3}, f, from(4)}, {{1, 5, 7, 5}, f, from(7)}}});
+}
+
+// Ranges {begin, end, stride}, and what they are after all.
+TEST(StridedSlices, TakeTheElementsOfTheirRanges) {
+  struct {
+    std::vector<float> ranges;
+    int begin_mask, end_mask, shrink;
+    coords size, start;
+    std::array<int, 4> step;
+  } const cases[] = {
+      {{0, 1, 1, 1, 9, 2, 0, 8, 3, 0, 40, 1}, 0, 0, 0, {1, 4, 3, 40}, {0, 1, 0, 0}, {1, 2, 3, 1}},
+      {{0, 1, 1, 3, 9, 1, 1, 8, 1, 0, 40, 1}, 0, 0, 0, {1, 6, 7, 40}, {0, 3, 1, 0}, {1, 1, 1, 1}},
+      {{0, 1, 1, 8, 9, 1, 0, 8, 1, 5, 40, 7}, 0, 0, 0, {1, 1, 8, 5}, {0, 8, 0, 5}, {1, 1, 1, 7}},
+      {{0, 1, 1, -1, 0, -1, 0, 100, 2, 0, 40, 1}, 0, 2, 0, {1, 9, 4, 40}, {0, 8, 0, 0}, {1, -1, 2, 1}},
+      {{0, 1, 1, 5, 3, 2, -3, -1, 1, 0, 0, 1}, 2, 10, 0, {1, 5, 2, 40}, {0, 0, 5, 0}, {1, 2, 1, 1}},
+      {{0, 1, 1, 4, 0, 5, 0, 8, 1, 0, 40, 1}, 0, 0, 2, {1, 1, 8, 40}, {0, 4, 0, 0}, {1, 1, 1, 1}},
+  };
+  for (auto const& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    auto const plain = [&](Nodes const& in, coords at) {
+      for (int i = 0; i < 4; ++i) at[i] = c.start[i] + at[i] * c.step[i];
+      return in[0].at(at);
+    };
+    for (Format const& f : {bytes, words, floats, halves, integers, signed_bytes, signed_words, wide_codes})
+      expect_right_everywhere({"TKA_StridedSlice",
+                               {data({1, 9, 8, 40}, f), constant({1, 1, 4, 3}, integers, c.ranges),
+                                integer(c.begin_mask), integer(c.end_mask), integer(c.shrink)},
+                               {{c.size, f, plain}}});
+  }
+}
+
+TEST(LookUps, TakeWhatTheIndicesName) {
+  auto const indices = constant({1, 1, 1, 3}, integers, {3, 0, 3});
+  uint32_t const chosen[] = {3, 0, 3};
+  for (int const axis : {1, 2, 3, -1})
+    expect_right_everywhere({"TKA_Gather",
+                             {data({2, 4, 5, 6}, bytes), indices, integer(axis)},
+                             {{{2, axis == 1 ? 3u : 4u, axis == 2 ? 3u : 5u, axis & 1 && axis != 1 ? 3u : 6u},
+                               bytes,
+                               [=](Nodes const& in, coords c) {
+                                 c[axis & 3] = chosen[c[axis & 3]];
+                                 return in[0].at(c);
+                               }}}});
+
+  auto const row = [](Nodes const& in, coords c) {
+    float const rows[] = {1, -1, 0};  // -1: there is no such key
+    return rows[c[0]] < 0 ? 0 : in[2].at({uint32_t(rows[c[0]]), 0, 0, c[3]});
+  };
+  for (Format const& f : {floats, integers, Format{DType::QUint8, {0.125f, 0}}})
+    expect_right_everywhere(
+        {"Hashtable_lookup",
+         {constant({1, 1, 1, 3}, integers, {5, 7, 2}), constant({1, 1, 1, 3}, integers, {2, 5, 9}),
+          data({3, 1, 1, 4}, f, 0, 8)},
+         {{{3, 1, 1, 4}, f, row},
+          {{1, 1, 1, 3}, {DType::QUint8, {1, 0}}, [](Nodes const&, coords c) { return float(c[3] != 1); }}}});
+}
+
+TEST(Tiles, RepeatTheImage) {
+  auto const plain = [](Nodes const& in, coords c) {
+    for (int i = 0; i < 4; ++i) c[i] %= in[0].size[i];
+    return in[0].at(c);
+  };
+  for (Format const& f : {bytes, words, floats, halves, integers, signed_bytes, wide_codes}) {
+    expect_right_everywhere({"TKA_Tile",
+                             {data({1, 4, 5, 7}, f), constant({1, 1, 1, 3}, integers, {2, 1, 3})},
+                             {{{1, 8, 5, 21}, f, plain}}});
+    expect_right_everywhere({"Broadcast", {data({1, 4, 1, 7}, f)}, {{{2, 4, 6, 7}, f, plain}}});
+  }
+}
+
+TEST(MirrorPads, RepeatTheEdge) {
+  coords const before = {0, 2, 1, 0}, size = {1, 9, 7, 37};
+  auto const amounts = constant({1, 1, 4, 2}, integers, {0, 0, 2, 3, 1, 6, 0, 0});
+  for (int const scheme : {1, 2}) {
+    auto const plain = [=](Nodes const& in, coords c) {
+      for (int i = 0; i < 4; ++i) {
+        int const n = size[i], at = int(c[i]) - int(before[i]), edge = scheme == 1;
+        c[i] = at < 0 ? -at - edge : at >= n ? 2 * n - 2 - at + edge : at;
+      }
+      return in[0].at(c);
+    };
+    for (Format const& f : {bytes, words, floats, halves, integers, signed_bytes})
+      expect_right_everywhere(
+          {"TKA_Pad", {data(size, f), integer(scheme), amounts, scalar(0)}, {{{1, 14, 14, 37}, f, plain}}});
+  }
+}
+
+}  // namespace
+}  // namespace test
