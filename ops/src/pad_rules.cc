@@ -12,7 +12,8 @@ namespace rules {
 // The amounts of the last axes, {before, after} for each, become those of all four.
 OpRef paddings_from_pad_amount(Replacement& r, OpDef const& as, OpRef amounts) {
   auto const& extents = r.outdef(amounts).max_sizes;
-  uint32_t const per_row = std::max(extents[3], 1u), n = extents[2] * extents[3];
+  bool const of_all_axes = extents[2] == 4;  // with a pair in each row
+  uint32_t const per_row = of_all_axes ? 2 : std::max(extents[3], 1u), n = extents[2] * per_row;
   if (n == 0 || n > 8 || n % 2 != 0) throw std::range_error("padding has no pairs for up to four axes");
   std::array<int32_t, 8> all = {};
   for (uint32_t i = 0; i < n; ++i) {

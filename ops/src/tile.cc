@@ -53,7 +53,7 @@ std::array<uint32_t, 4> multiples_of(Context c, OpRef multiples) {
   return all;
 }
 
-// A join for each axis, the last one first.
+// A join for each axis, from the last one on. That of the whole output refuses tiles which do not fill it.
 OpRef tile_to_concats(Replacement& r, OpDef const& as, OpRef in, OpRef multiples) {
   std::array<uint32_t, 4> const times = multiples_of(r, multiples);
   OutputDef d = as.output;
@@ -61,11 +61,11 @@ OpRef tile_to_concats(Replacement& r, OpDef const& as, OpRef in, OpRef multiples
   for (int axis = 3; axis >= 0; --axis) {
     if (times[axis] == 1) continue;
     d.max_sizes[axis] *= times[axis];
+    bool const last = std::all_of(times.begin(), times.begin() + axis, [](uint32_t n) { return n == 1; });
     std::vector<OpRef> tiles(times[axis] + 1, in);
     tiles[0] = r.graph.gen_Const_int32_vec(as, std::array{int32_t(axis)});
-    in = r.gen_node("Concat", std::move(tiles), as.make_output_exemplar(&d, nullptr));
+    in = r.gen_node("Concat", std::move(tiles), last ? as : as.make_output_exemplar(&d, nullptr));
   }
-  if (d.max_sizes != as.output.max_sizes) throw std::range_error("tiles do not fill the output");
   return in;
 }
 

@@ -17,8 +17,10 @@ namespace {
 
 // Ops that rules make, but whose units are still to be written.
 std::set<string_tag_t> const to_come = {
-    pelk::make_opname("BiasAdd"), pelk::make_opname("Mul_flat"),          pelk::make_opname("PRelu"),
-    pelk::make_opname("Reshape"), pelk::make_opname("Tile_depth_thrice"), pelk::make_opname("linearclip"),
+    pelk::make_opname("BiasAdd"),
+    pelk::make_opname("Mul_flat"),
+    pelk::make_opname("PRelu"),
+    pelk::make_opname("linearclip"),
 };
 
 // Nodes that a pattern describes, with whatever outputs.
@@ -38,9 +40,12 @@ class Example {
 
   OpRef operand() { return constants_ ? constant() : add(string_tag_t::map_str("$Any"), {constant()}); }
   OpRef constant() {
-    std::vector<int32_t> const values(32, one_of({0, 1, 2, 3}));
+    uint32_t const columns = one_of({4u, 8u});
+    std::vector<int32_t> values(4 * columns, one_of({0, 1, 2, 3}));
+    if (one_of({false, true}))  // ranges of one element: begin, end and stride
+      for (uint32_t i = 0; i < values.size(); ++i) values[i] = i % columns == 1 || i % columns == 2;
     OpRef const id = graph_.new_id({});
-    graph_.internal_const_node(id, {4, Int32, {1, 1, 4, 8}}, values.data(), 128);
+    graph_.internal_const_node(id, {4, Int32, {1, 1, 4, columns}}, values.data(), 4 * values.size());
     return id;
   }
   OpRef op(Tree const& t) {
@@ -141,7 +146,7 @@ std::string errors_in(std::vector<Rule> const& all) {
   for (Rule const& rule : all) {
     Graph g(1);
     Findings found;
-    for (unsigned seed = 0; seed < 50 || (seed < 2000 && !found.ended); ++seed)
+    for (unsigned seed = 0; seed < 50 || (seed < 10000 && !found.ended); ++seed)
       try_rule(rule, g, seed, found);
     if (!found.ended && found.errors.empty()) found.errors.insert("never makes anything");
     for (auto const& [op, inputs] : found.ops)
