@@ -14,10 +14,10 @@ inline values flat_as(values const& v, coords size) {
 inline int copy(Tensor& out, Tensor const& in) {
   values const to = out, from = in;
   auto const elements = [](coords const& c) { return uint64_t(c[0]) * c[1] * c[2] * c[3]; };
-  if (elements(to.at.size) != elements(from.at.size)) return 255;
-  if (to.at.order.flat()) return assign(flat_as(to, from.at.size), from);
-  if (from.at.order.flat()) return assign(to, flat_as(from, to.at.size));
-  return assign_in_order(out, in);
+  if (elements(to.at.size) != elements(from.at.size)) return status::error;
+  if (to.at.order.flat()) return assign_repeated(flat_as(to, from.at.size), from);
+  if (from.at.order.flat()) return assign_repeated(to, flat_as(from, to.at.size));
+  return assign_reshaped(out, in);
 }
 
 // The same for codes, whatever they mean. The messages are for scales and offsets that differ.
@@ -26,14 +26,15 @@ inline int copy_codes(LayoutTensor& out, LayoutTensor const& in, char const* sca
     if (!(out.interface_scale() == in.interface_scale())) log_line(scales);
     if (out.interface_offset() != in.interface_offset()) log_line(offsets);
   }
-  if (out.total_storage_elements() != size_t(in.dim(0)) * in.dim(1) * in.dim(2) * in.dim(3)) return 255;
+  if (out.total_storage_elements() != size_t(in.dim(0)) * in.dim(1) * in.dim(2) * in.dim(3))
+    return status::error;
   kernels::copy(flat_as(out, view_of(in).size).at, view_of(in));
   return 0;
 }
 
 // The output lies where the input does, in this run.
 template <class T> int share(T& out, T const& in) {
-  if (out.total_storage_elements() != in.total_storage_elements()) return 255;
+  if (out.total_storage_elements() != in.total_storage_elements()) return status::error;
   share_storage(out, in);
   return 0;
 }

@@ -12,7 +12,7 @@ constexpr bool in_blocks<ConcreteTensor<Tdef>> = Tdef::def.layout.storage == Lay
 
 template <class T> int aligned_slice(T& out, T const& in, Shape4 const& start) {
   values to = out, from = in;
-  if (!contains(from, start.dims, to.at.size)) return 255;
+  if (!contains(from, start.dims, to.at.size)) return status::error;
   if constexpr (in_blocks<T>)
     // "Padzap" may have written behind the last rows and columns. That goes with them.
     for (int const axis : {1, 2}) {
@@ -22,7 +22,7 @@ template <class T> int aligned_slice(T& out, T const& in, Shape4 const& start) {
       if (start.dims[axis] + to.at.size[axis] == in.dim(axis))
         to.at.size[axis] += std::min(behind(out), behind(in));
     }
-  return assign(to, part(from, start.dims, to.at.size));
+  return assign_repeated(to, part(from, start.dims, to.at.size));
 }
 
 // ---- In place

@@ -25,10 +25,10 @@ template <class Out, class In, class Idx>
 int gather_u8_impl(Out& out, In const& in, cls::Int32 const&, Idx const& idx, cls::Int32 const& params) {
   GatherParams p;
   if (empty(view_of(out))) return 0;
-  if (!record(params, p) || !p.describes(out, in, idx)) return 255;
+  if (!record(params, p) || !p.describes(out, in, idx)) return status::error;
   std::span const indices(static_cast<int32_t const*>(idx.raw_data()), size_t(p.indices));
   auto const exists = [end = p.in_step / p.slice](int32_t i) { return i >= 0 && i < end; };
-  if (!std::ranges::all_of(indices, exists)) return 255;
+  if (!std::ranges::all_of(indices, exists)) return status::error;
 
   auto const* from = static_cast<uint8_t const*>(in.raw_data());
   auto* to = static_cast<uint8_t*>(out.raw_data());
@@ -47,7 +47,7 @@ int hashtable_lookup(ConcreteTensor<Tdef>& out, cls::QuantUint8& hits, cls::Int3
   if (n == 0) return 0;
   if (out.total_storage_bytes() < n * row || hits.total_storage_bytes() < n ||
       values.total_storage_bytes() < n_keys * row || empty(view_of(wanted)))
-    return 255;
+    return status::error;
   uint8_t hit, miss;
   hits.interface()->write_float(&hit, 1);
   hits.interface()->write_float(&miss, 0);

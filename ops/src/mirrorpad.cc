@@ -18,9 +18,9 @@ static int mirror_pad(Tensor& out, Tensor const& in, Tensor const& paddings, Ten
     before[i] = kernels::to_uint(std::fmax(value(paddings, {0, 0, i, 0}), 0.0f));
     after[i] = kernels::to_uint(std::fmax(value(paddings, {0, 0, i, 1}), 0.0f));
     if (uint64_t(std::max(before[i], after[i])) + skipped > std::max(size[i], skipped)) return 2;
-    if (uint64_t(before[i]) + size[i] + after[i] != whole[i]) return 255;
+    if (uint64_t(before[i]) + size[i] + after[i] != whole[i]) return status::error;
   }
-  if (int const status = assign(part(out, before, size), in); failed(status)) return status;
+  if (int const s = assign_repeated(part(out, before, size), in); failed(s)) return s;
 
   kernels::view const all = view_of(out);
   coords start = before, extent = size;  // of what is there

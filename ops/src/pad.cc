@@ -22,7 +22,7 @@ int pad_common(Tensor& out, Tensor const& in, Tensor const& paddings, uint32_t e
       return kernels::to_uint(std::trunc(std::fmax(value(paddings, {0, 0, i, side}), 0.0f)));
     };
     before[i] = amount(0);
-    if (uint64_t(before[i]) + size[i] + amount(1) != view_of(out).size[i]) return 255;
+    if (uint64_t(before[i]) + size[i] + amount(1) != view_of(out).size[i]) return status::error;
   }
   return copy_window(out, in, Shape4(before), Shape4({}), element);
 }
@@ -43,7 +43,7 @@ template <class T> int pad_value_impl(T& out, T const& in, Tensor const& padding
 template <class T>
 int slicepad_shape_impl(T& out, T const& in, Shape4 const& before, Shape4 const& start, Shape4 const& size,
                         Tensor const& pad) {
-  if (size.dims != view_of(out).size) return 255;
+  if (size.dims != view_of(out).size) return status::error;
   return copy_window(out, in, before, start, pad_code(out, pad));
 }
 
@@ -51,7 +51,7 @@ int slicepad_shape_impl(T& out, T const& in, Shape4 const& before, Shape4 const&
 template <class T, class Zero>
 int slicepad_shape_va_impl(T& out, T const& in, Shape4 const& before, Shape4 const& start, Shape4 const& size,
                            Zero const& zero) {
-  if (size.dims != view_of(out).size || empty(view_of(zero))) return 255;
+  if (size.dims != view_of(out).size || empty(view_of(zero))) return status::error;
   uint32_t element = 0;
   std::memcpy(&element, view_of(zero).template at<void>({}), view_of(zero).order.bytes);
   return copy_window(out, in, before, start, element);
@@ -82,7 +82,7 @@ template <class T> class AlignedWindow final : public pelk::TypicalOp<slicepad_s
 
 // Fills one block with the low bits of a whole number.
 static int fill_block(LayoutTensor& out, Tensor const& pad) {
-  if (out.blocktab_len() == 0) return 255;
+  if (out.blocktab_len() == 0) return status::error;
   uint32_t bits = 0;
   if (pad.get_dtype_intfc().dtype != DType::Int32 || !record(pad, bits))
     bits = kernels::to_int(std::trunc(value(pad)));
@@ -96,7 +96,7 @@ template <class T> int crouton_of_zero(T& out, Tensor const& pad) { return fill_
 
 // The bits of a half-precision number. One that is too large becomes infinite.
 int convert_fp32_to_fp16_to_int32(cls::Int32& out, Tensor const& in) {
-  if (empty(view_of(out))) return 255;
+  if (empty(view_of(out))) return status::error;
   *view_of(out).at<int32_t>({}) = Float16(value(in)).bits;
   return 0;
 }

@@ -36,7 +36,8 @@ template <class T>
 int slicepad_inplace_alloc_notreally(T& out, T const& in, Shape4 const& before, Shape4 const& start,
                                      Shape4 const&, T const& zero, Graph& graph) {
   auto const first_channel = int64_t(start.dims[3]) - before.dims[3];
-  if (first_channel < 0 || first_channel + out.dim(3) > in.dim(3) || !block_of_padding(zero)) return 255;
+  if (first_channel < 0 || first_channel + out.dim(3) > in.dim(3) || !block_of_padding(zero))
+    return status::error;
 
   BlockGrid const from(in);
   coords pad;
@@ -68,7 +69,7 @@ int slicepad_croutons_inplace_tcm(T&, T const&, Shape4 const&, Shape4 const&, Sh
 template <class T> int genpad_inplace_alloc_notreally(T& out, Shape4 const&, T const& zero) {
   void* const padding = block_of_padding(zero);
   std::fill_n(out.blocktab_ptr(), out.blocktab_len(), padding);
-  return padding ? 0 : 255;
+  return padding ? 0 : status::error;
 }
 template <class T> int genpad_croutons_inplace_tcm(T&, Shape4 const&, T const&) { return 0; }
 
@@ -91,7 +92,7 @@ template <class T> int padzap_inplace_impl(T& out, T const&) {
 }
 template <class T> int padzap_do_nothing(T&, T const&) { return 0; }
 // Tensors in other layouts have nothing to overwrite.
-template <class T> int padzap_generic(T& out, T const& in) { return assign_each(out, in); }
+template <class T> int padzap_generic(T& out, T const& in) { return assign_front(out, in); }
 
 // Four columns a store, in the last columns of every row and in every column of the last rows.
 static float zap_cost(Cost const&, Op const* op) {

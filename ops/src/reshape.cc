@@ -23,11 +23,11 @@ template <class Out, class In> int crouton_to_flat_reshape_impl(Out& out, In con
 // Images of one pixel become the columns of fewer.
 static int batch_to_width(LayoutTensor& out, LayoutTensor const& in) {
   auto const [images, rows, columns, channels] = view_of(out).size;
-  if (rows != 1 || view_of(in).size != coords{images * columns, 1, 1, channels}) return 255;
+  if (rows != 1 || view_of(in).size != coords{images * columns, 1, 1, channels}) return status::error;
   coords const pixel = {1, 1, 1, channels};
   for (uint32_t b = 0; b < images; ++b)
     for (uint32_t w = 0; w < columns; ++w)
-      assign(part(out, {b, 0, w, 0}, pixel), part(in, {b * columns + w, 0, 0, 0}, pixel));
+      assign_repeated(part(out, {b, 0, w, 0}, pixel), part(in, {b * columns + w, 0, 0, 0}, pixel));
   return 0;
 }
 template <class T> int crouton_b2w_q8(T& out, T const& in) { return batch_to_width(out, in); }

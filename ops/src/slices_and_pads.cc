@@ -9,10 +9,10 @@ template <class T> int slice_shape_impl(T& out, T const& in, Shape4 const& start
   values const from = in;
   coords extents = size.dims;
   for (int i = 0; i < 4; ++i) {
-    if (start.dims[i] > from.at.size[i]) return 255;
+    if (start.dims[i] > from.at.size[i]) return status::error;
     uint32_t const rest = from.at.size[i] - start.dims[i];
     if (extents[i] == 0) extents[i] = rest;
-    if (extents[i] > rest) return 255;
+    if (extents[i] > rest) return status::error;
   }
   return assign_repeated(out, part(from, start.dims, extents));
 }
@@ -23,7 +23,7 @@ template <class T> int slice_shape_impl(T& out, T const& in, Shape4 const& start
 template <class T> int slice_inplace_execute(T& out, T const& in, Shape4 const& start, Shape4 const&) {
   coords const all = view_of(in).size, size = view_of(out).size;
   bool const whole_rows = size[2] == all[2] && size[3] == all[3] && (size[0] == 1 || size[1] == all[1]);
-  if (!whole_rows || !contains(in, start.dims, size)) return 255;
+  if (!whole_rows || !contains(in, start.dims, size)) return status::error;
   share_storage(out, in, start.dims);
   return 0;
 }

@@ -8,7 +8,7 @@ template <class T>
 int split_va_impl(T& first, Vector<T*> const& rest, Tensor const& in, Tensor const& axis,
                   Tensor const& starts) {
   std::optional<int> const along = nn_axis(value(axis));
-  if (!along) return 255;
+  if (!along) return status::error;
   auto const output = [&](uint32_t i) -> T& { return i == 0 ? first : rest[i - 1]; };
   auto const start_of = [&](uint32_t i) {
     coords start = {};
@@ -17,9 +17,10 @@ int split_va_impl(T& first, Vector<T*> const& rest, Tensor const& in, Tensor con
   };
   uint32_t const n = uint32_t(rest.size()) + 1;
   for (uint32_t i = 0; i < n; ++i)
-    if (!contains(in, start_of(i), view_of(output(i)).size)) return 255;
+    if (!contains(in, start_of(i), view_of(output(i)).size)) return status::error;
   for (uint32_t i = 0; i < n; ++i)
-    if (int const s = assign(output(i), part(in, start_of(i), view_of(output(i)).size)); failed(s)) return s;
+    if (int const s = assign_repeated(output(i), part(in, start_of(i), view_of(output(i)).size)); failed(s))
+      return s;
   return 0;
 }
 

@@ -24,7 +24,7 @@ int stridedslice_impl(T& out, T const& in, cls::Int32 const& begin, cls::Int32 c
     start[i] = uint32_t(first[i]);
     every[i] = uint32_t(step[i]);
   }
-  return assign(out, part(in, start, size, every));
+  return assign_repeated(out, part(in, start, size, every));
 }
 
 void stridedslice_ops() {
@@ -133,8 +133,8 @@ void lower_front_end() {
   // New axes come only beside whole ones.
   Tree const with_new_axes = Op("TKA_StridedSlice", "In", "Ranges", masks, "NewAxes");
   Int const new_axes = CONST_INT("NewAxes", 0);
-  Cond const whole_or_new = [=](Context c) {
-    OpRef const rows = Ref("Ranges")(c);
+  Cond const whole_or_new = [=, ranges = Ref("Ranges")](Context c) {
+    OpRef const rows = ranges(c);
     uint32_t const n = c.outdef(rows).max_sizes[2];
     bool steps = false;
     for (uint32_t i = 0; i < n; ++i)

@@ -6,7 +6,7 @@
 
 // Along an axis where the extents differ, the first element serves all.
 template <class T> int broadcast_impl(T& out, T const& in) {
-  if (empty(view_of(in))) return empty(view_of(out)) ? 0 : 255;
+  if (empty(view_of(in))) return empty(view_of(out)) ? 0 : status::error;
   if (!out.interface()->compare_equal(*in.interface())) return pointwise(out, std::identity(), in);
   copy(view_of(out), view_of(in));
   return 0;
@@ -15,7 +15,7 @@ template <class T> int broadcast_impl(T& out, T const& in) {
 // Every element three times in a row.
 template <class T> int tile_16_by_depth_thrice(T& out, T const& in) {
   size_t const n = in.total_storage_elements();
-  if (out.total_storage_elements() != 3 * n) return 255;
+  if (out.total_storage_elements() != 3 * n) return status::error;
   auto const flat = [&](LayoutTensor const& t, uint32_t channels) {
     return kernels::flat(t.blocktab_ptr(), t.def().layout.element_bytes(), {1, 1, uint32_t(n), channels});
   };

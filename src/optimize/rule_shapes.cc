@@ -186,7 +186,7 @@ Cond has_codes(Ref x) {
 }
 
 Int zero_in(Ref x) {
-  return [=](Context c) { return has_codes(x)(c) ? ZERO_OFFSET(x)(c) : 0; };
+  return [coded = has_codes(x), zero = ZERO_OFFSET(x)](Context c) { return coded(c) ? zero(c) : 0; };
 }
 
 static bool has_unsigned_codes(OutputDef const& d) { return d.dtype == QUint8 || d.dtype == QUInt16; }

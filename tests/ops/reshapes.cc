@@ -122,5 +122,59 @@ TEST(MirrorPads, RepeatTheEdge) {
   }
 }
 
+// What does not fit together ends with a status: nothing is read or written beside the tensors.
+TEST(Reshapes, RefuseOperandsThatDoNotFit) {
+  using Ids = std::vector<uint32_t>;
+  coords const small = {1, 8, 8, 1};
+  auto const integers_of = [](Client& n, coords size, std::vector<int32_t> const& x) {
+    return n.constant(Client::def(size, DType::Int32), x);
+  };
+  auto const refuses = [&](char const* op, DType type, auto operands, coords result) {
+    Client n;
+    uint32_t const x = n.input(small, type);
+    n.output({n.node(op, operands(n, x), result, type)});
+    if (failed(n.prepare())) return true;
+    Bytes in(n.graph().input_tensors[0]->total_storage_bytes(), std::byte(9));
+    Bytes out(n.graph().output_tensors[0]->total_storage_bytes());
+    tarsine_nn_tensordef const from = {0, 0, 0, 0, in.data(), uint32_t(in.size()), uint32_t(in.size()), 0};
+    tarsine_nn_tensordef to = {0, 0, 0, 0, out.data(), uint32_t(out.size()), 0, 0};
+    return failed(n.graph().execute({&from, 1}, {&to, 1}));
+  };
+  auto const bytes = DType::QUint8, numbers = DType::Int32;
+  auto const ranges = [&](std::vector<int32_t> last) {
+    return [=](Client& n, uint32_t x) { return Ids{x, integers_of(n, {1, 1, 1, 3}, last)}; };
+  };
+  auto const alone = [](Client&, uint32_t x) { return Ids{x}; };
+  auto const pads = [&](int32_t rows, int scheme) {
+    return [=](Client& n, uint32_t x) {
+      return Ids{x, n.integer(scheme), integers_of(n, {1, 1, 4, 2}, {0, 0, rows, 0, 0, 0, 0, 0}),
+                 n.integer(0)};
+    };
+  };
+  auto const tiles = [&](std::vector<int32_t> times) {
+    return [=](Client& n, uint32_t x) {
+      return Ids{x, integers_of(n, {1, 1, 1, uint32_t(times.size())}, times)};
+    };
+  };
+  auto const gather = [&](int axis) {
+    return [=](Client& n, uint32_t x) { return Ids{x, integers_of(n, {1, 1, 1, 1}, {8}), n.integer(axis)}; };
+  };
+  for (DType const type : {bytes, numbers, DType::Float32}) {
+    SCOPED_TRACE(int(type));
+    EXPECT_TRUE(refuses("TKA_Reshape", type, alone, {1, 8, 8, 2}));
+    EXPECT_TRUE(refuses("TKA_Reshape", type, alone, {1, 1, 1, 65}));
+    EXPECT_TRUE(refuses("TKA_Pad", type, pads(100, 0), small));
+    EXPECT_TRUE(refuses("TKA_Pad", type, pads(9, 1), {1, 17, 8, 1}));
+    EXPECT_TRUE(refuses("TKA_Pad", type, pads(8, 2), {1, 16, 8, 1}));
+    EXPECT_TRUE(refuses("TKA_StridedSlice", type, ranges({0, 1, 0}), small));
+    EXPECT_TRUE(refuses("TKA_StridedSlice", type, ranges({1, 2, 1}), {1, 1, 1, 1}));
+    EXPECT_TRUE(refuses("TKA_Tile", type, tiles({1, 1, 1, 1, 2}), {1, 8, 8, 2}));
+    EXPECT_TRUE(refuses("TKA_Tile", type, tiles({INT32_MAX}), {1, 8, 8, 2}));
+    EXPECT_TRUE(refuses("TKA_Tile", type, tiles({2}), {1, 8, 8, 3}));
+  }
+  EXPECT_TRUE(refuses("TKA_Gather", bytes, gather(1), {1, 1, 8, 1})) << "there are 8 rows";
+  EXPECT_TRUE(refuses("TKA_Gather", bytes, gather(9), {1, 1, 8, 1}));
+}
+
 }  // namespace
 }  // namespace test
