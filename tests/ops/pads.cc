@@ -31,8 +31,9 @@ TEST(Pads, ChainsOfWindowsShareBlocksSafely) {
   for (int round = 0; round < 60 && !testing::Test::HasFailure(); ++round) {
     Format const formats[] = {bytes, words, halves};
     Format const f = formats[round % 3];
-    CheckedNetwork n;
-    Node const image = n.inputs({{{1, 5 + any(14), 5 + any(14), 1 + any(40)}, f}})[0];
+    char const *const wide = any(2) ? "1" : "0", *const tall = *wide == '1' ? "0" : "1";
+    CheckedNetwork n({{"disable_wide_croutons", wide}, {"disable_tall_croutons", tall}});
+    Node const image = n.inputs({{{1, 5 + any(14), 5 + any(14), 1 + any(70)}, f}})[0];
     auto const through_vtcm = [&](Node const& x) {
       return n.pass("ConvLayer.opt.activations_from_vtcm", n.pass("ConvLayer.opt.activations_to_vtcm", x));
     };
@@ -44,6 +45,10 @@ TEST(Pads, ChainsOfWindowsShareBlocksSafely) {
         before[axis] = any(3) == 0 ? any(10) : 0;
         start[axis] = any(2) ? any(from.size[axis]) : 0;
         size[axis] = 1 + any(from.size[axis] + 9);
+      }
+      if (any(3) == 0) {  // some of the channels, or more of them
+        start[3] = any(from.size[3]);
+        size[3] = 1 + any(from.size[3] - start[3] + (any(3) == 0 ? 9 : 0));
       }
       all.push_back(n.window(from, before, start, size, any(2) ? 0 : 2));
     }

@@ -144,10 +144,11 @@ std::string errors_in(std::vector<Rule> const& all) {
   test::Silence const no_complaints;  // about examples that make no sense
   std::string errors;
   for (Rule const& rule : all) {
-    Graph g(1);
     Findings found;
-    for (unsigned seed = 0; seed < 50 || (seed < 10000 && !found.ended); ++seed)
-      try_rule(rule, g, seed, found);
+    for (unsigned seed = 0; seed < 50 || (seed < 10000 && !found.ended);) {
+      Graph g(1);  // a large one takes longer to look through
+      for (int i = 0; i < 50; ++i) try_rule(rule, g, seed++, found);
+    }
     if (!found.ended && found.errors.empty()) found.errors.insert("never makes anything");
     for (auto const& [op, inputs] : found.ops)
       if (!taken(op, inputs, rule.priority))
