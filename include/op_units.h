@@ -51,6 +51,12 @@ void relu_ops();
 // ---- Pooling and resizing
 // ---- Reductions, normalisations and softmax
 // ---- Ops of single image networks
+void ruv_uza_ops();
+void color_net_ops();
+void crop_pad_align_ops();
+void qll_conv_ops();
+void dlfl_ops();
+void nv21_to_rgb_ops();
 // ---- Inputs, outputs, encodings and layouts
 void input_ops();
 void output_ops();
@@ -99,6 +105,12 @@ void relu_rules();
 // ---- Pooling and resizing
 // ---- Reductions, normalisations and softmax
 // ---- Ops of single image networks
+void ruv_uza_rules();
+void color_net_rules();
+void crop_pad_align_rules();
+void qll_conv_rules();
+void dlfl_rules();
+void nv21_to_rgb_rules();
 // ---- Inputs, outputs, encodings and layouts
 void input_rules();
 void output_rules();
@@ -156,6 +168,12 @@ inline constexpr OpUnit op_units[] = {
     // ---- Pooling and resizing
     // ---- Reductions, normalisations and softmax
     // ---- Ops of single image networks
+    {ruv_uza_ops, rules::ruv_uza_rules},
+    {color_net_ops, rules::color_net_rules},
+    {crop_pad_align_ops, rules::crop_pad_align_rules},
+    {qll_conv_ops, rules::qll_conv_rules},
+    {dlfl_ops, rules::dlfl_rules},
+    {nv21_to_rgb_ops, rules::nv21_to_rgb_rules},
     // ---- Inputs, outputs, encodings and layouts
     {format_ops, rules::format_rules},
     {vtcm_move_ops, rules::vtcm_move_rules},

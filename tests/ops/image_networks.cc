@@ -1,0 +1,117 @@
+// The ops of single image networks. They work on codes, whatever these stand for.
+#include "tests/support/surroundings.h"
+
+namespace test {
+namespace {
+
+constexpr Format codes = {DType::QUint8, {1, 0}}, long_codes = {DType::QInt32, {1, 0}};
+
+float first(Nodes const& in, coords c) { return in[0].at(c); }
+// What lies beyond is 128.
+float padded(Nodes const& in, coords c) {
+  auto const [b, height, width, d] = in[0].size;
+  bool const inside = c[1] - 1 < height && c[2] - 1 < width;
+  return inside ? in[0].at({c[0], c[1] - 1, c[2] - 1, c[3]}) : 128;
+}
+
+TEST(ImageNetworkOps, AreRightOnCroutons) {
+  auto const moved = [](uint32_t rows, uint32_t columns) {
+    return [=](Nodes const& in, coords c) { return in[0].at({c[0], c[1] + rows, c[2] + columns, c[3]}); };
+  };
+  auto const attended = [](Nodes const& in, coords c) {
+    uint32_t const column = c[2] % 4;
+    float const sum = in[1].at({0, 0, column, c[3]}) + in[1].at({0, 0, column + 4, c[3]});
+    int const factor = int(std::min(sum, 255.0f));
+    return float((int(in[0].at(c)) * factor + 128) >> 8);
+  };
+  auto const larger = [](Nodes const& in, coords c) {
+    return std::max(in[0].at({0, c[1], 2 * c[2], c[3]}), in[0].at({0, c[1], 2 * c[2] + 1, c[3]}));
+  };
+  auto const most_in_pixel = [](Nodes const& in, coords c) {
+    float most = 0, sum = 16;
+    for (uint32_t i = 0; i < 32; ++i) {
+      float const x = in[0].at({c[0], c[1], c[2], i});
+      most = std::max(most, x), sum += x;
+    }
+    return c[3] ? float(int(sum) / 32) : most;
+  };
+  auto const upsized = [](Nodes const& in, coords c) {
+    return in[0].at({0, c[1] / 2, c[2] / 2, 8 * (c[1] % 2 * 2 + c[2] % 2) + c[3]});
+  };
+  auto const halves = [](Nodes const& in, coords c) {
+    return std::min(255.0f, in[0].at(c) + in[0].at({c[0], c[1], c[2], c[3] + 16}));
+  };
+  auto const merged = [](Nodes const& in, coords c) {
+    return c[1] < 16 ? in[0].at(c) : in[1].at({c[0], c[1] - 8, c[2], c[3]});
+  };
+  auto const codes_of = [](coords size) { return data(size, codes, 0, 255); };
+  coords const image = {1, 20, 9, 32};
+  for (OpCase c : {
+           OpCase{"RuvUza_Space", {codes_of(image)}, {{{1, 20, 9, 2}, codes, most_in_pixel}}},
+           OpCase{"RuvUzaV_Attetion_Merge",
+                  {codes_of(image), codes_of({1, 1, 8, 32})},
+                  {{{1, 20, 9, 16}, codes, attended}}},
+           OpCase{"RuvUza_Upsize", {codes_of(image)}, {{{1, 40, 18, 8}, codes, upsized}}},
+           OpCase{"interleave_add", {codes_of(image)}, {{{1, 20, 9, 16}, codes, halves}}},
+           OpCase{"pad128_python", {codes_of({3, 9, 7, 40})}, {{{3, 11, 9, 40}, codes, padded}}},
+           OpCase{"crop_python",
+                  {codes_of({1, 20, 19, 40}), integer(5)},
+                  {{{1, 10, 9, 40}, codes, moved(5, 5)}}},
+           OpCase{"crop_python_PSN", {codes_of({1, 90, 89, 32})}, {{{1, 10, 9, 32}, codes, moved(40, 40)}}},
+           OpCase{
+               "crop_python_PSN_width", {codes_of({1, 12, 89, 32})}, {{{1, 12, 9, 32}, codes, moved(0, 40)}}},
+           OpCase{"maxpool_PDN", {codes_of({1, 20, 18, 32})}, {{{1, 20, 9, 32}, codes, larger}}},
+           OpCase{"python_align", {codes_of({1, 20, 9, 96})}, {{{1, 20, 9, 96}, codes, first}}},
+           OpCase{"QSeg_split_upper", {codes_of({1, 32, 8, 32})}, {{{1, 24, 8, 32}, codes, first}}},
+           OpCase{"QSeg_split_lower", {codes_of({1, 32, 8, 32})}, {{{1, 24, 8, 32}, codes, moved(8, 0)}}},
+           OpCase{"QSeg_Merge",
+                  {codes_of({1, 24, 8, 32}), codes_of({1, 24, 8, 32})},
+                  {{{1, 32, 8, 32}, codes, merged}}},
+       }) {
+    c.details.places = {Place::croutons, Place::vtcm};
+    expect_right_everywhere(c);
+  }
+}
+
+TEST(ImageNetworkOps, ConvertCameraFrames) {
+  auto const rgb = [](Nodes const& in, coords c) {
+    constexpr float mix[3][2] = {{0, 1.403f}, {-0.344f, -0.714f}, {1.773f, 0}};
+    uint32_t const row = in[0].size[1] * 2 / 3 + c[1] / 2, pair = c[2] / 2 * 2;
+    float const v = in[0].at({c[0], row, pair, 0}) - 128, u = in[0].at({c[0], row, pair + 1, 0}) - 128;
+    return std::clamp(std::floor(in[0].at({c[0], c[1], c[2], 0}) + mix[c[3]][0] * u + mix[c[3]][1] * v), 0.0f,
+                      255.0f);
+  };
+  expect_right_everywhere({"TKA_Nv21ToRgb",
+                           {data({2, 9, 70, 1}, codes, 0, 255), integer(0)},
+                           {{{2, 6, 70, 3}, codes, rgb}},
+                           {.tolerance = 1}});
+}
+
+TEST(ImageNetworkOps, HeadOfANetwork) {
+  auto const most = [](Nodes const& in, coords c) {
+    float x = 0;
+    for (uint32_t i = 0; i < 16; ++i) x = std::max(x, in[0].at({c[0], i / 4, i % 4, c[3]}));
+    return x;
+  };
+  auto const corner = [](Nodes const& in, coords c) {
+    return in[0].at({c[0], c[3] / 4 % 4, c[3] % 4, c[3] / 16});
+  };
+  auto const both = [](Nodes const& in, coords c) {
+    return c[1] || c[2] ? 0 : in[c[3] / 1024].at({c[0], 0, 0, c[3] % 1024});
+  };
+  auto const image = [](coords size) { return data(size, codes, 0, 255); };
+  for (OpCase c : {
+           OpCase{"DLFL_maxpool", {image({3, 5, 6, 1024})}, {{{3, 1, 1, 1024}, codes, most}}},
+           OpCase{"DLFL_reshape", {image({3, 4, 4, 64})}, {{{3, 1, 1, 1024}, codes, corner}}},
+       }) {
+    c.details.places = {Place::croutons, Place::vtcm};
+    expect_right_everywhere(c);
+  }
+  expect_right_everywhere({"DLFL_concat",
+                           {image({2, 1, 1, 1024}), image({2, 1, 1, 1024})},
+                           {{{2, 1, 1, 2048}, codes, both}},
+                           {.places = {Place::alone}}});
+}
+
+}  // namespace
+}  // namespace test
