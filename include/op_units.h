@@ -38,6 +38,7 @@ void pprint_ops();
 void lstm_fail_ops();
 void quantize_for_test_ops();
 // ---- Convolutions
+void conv_lowering_ops();
 void conv_ops();
 void conv_layer_ops();
 void conv_constant_ops();
@@ -95,6 +96,8 @@ void nms_score_filter_rules();
 void proposal_rules();
 void extract_glimpse_rules();
 // ---- Convolutions
+void conv_lowering_rules();
+void conv_piece_rules();
 void conv_layer_rules();
 // ---- Matrix products
 // ---- Elementwise ops
@@ -155,7 +158,8 @@ inline constexpr OpUnit op_units[] = {
     {lstm_fail_ops, nullptr},
     {quantize_for_test_ops, nullptr},
     // ---- Convolutions
-    {conv_ops, nullptr},
+    {conv_lowering_ops, rules::conv_lowering_rules},
+    {conv_ops, rules::conv_piece_rules},
     {conv_layer_ops, rules::conv_layer_rules},
     {conv_constant_ops, nullptr},
     {conv_input_ops, nullptr},

@@ -1,0 +1,238 @@
+// Convolutions in pieces that fit into VTCM, and strides that the matrix unit does without.
+//
+// A layer is cut into images, then into output channels, then into bands of rows; one whose rows are still
+// too large, into columns. Where a pooling or the graph's output follows, the order or the size is another
+// one.
+//
+// Depthwise layers come here with 32 input channels in their weights and more in their image: each group of
+// 32 outputs sees its own 32 inputs. Whatever cuts or rearranges channels asks whether that is so.
+#include "include/rule_families.h"
+#include "include/rule_shapes.h"
+
+namespace rules {
+
+namespace {
+
+Trees const constants = list("Weights", "Stride", "Bias", "Scale");
+Trees const layer = list("Activations", constants);
+Size const filter_rows = DIM("Weights", 0), filter_columns = DIM("Weights", 1), depth = DIM("Weights", 2),
+           outputs = DIM("Weights", 3);
+Size const images = DIM("Activations", 0), rows = DIM("Activations", 1), columns = DIM("Activations", 2),
+           channels = DIM("Activations", 3);
+Cond const sees_all_channels = depth >= channels;
+Cond const half_floats = DTYPE("Activations") == Float16 && DTYPE("Weights") == Float16;
+
+Tree part_of(char const* x, Tree start, Tree size) {
+  return typed(x, shaped(size, Op("Slice_shape", x, start, size)));
+}
+
+// ---- One layer in place of two
+
+bool only_ones(Context c, OpRef scale) {
+  OutputDef const& def = c.outdef(scale);
+  if (def.rank != 4) return false;
+  for (uint32_t i = 0; i < def.max_sizes[3]; ++i)
+    if (c.getconst_float(scale, int(i)) != 1) return false;
+  return true;
+}
+
+void joined_layers() {
+  // The scale comes after the bias in one, before it in the other.
+  rule(2001, Op("BiasAdd", Op("Conv2d_valid", "Activations", "Weights", "Stride", "Scale"), "Bias"),
+       PRED(only_ones, "Scale"), Op("ConvLayer_valid", layer));
+
+  // Of channels that nobody reads, none are computed.
+  Size const first = DIM("Start", 3), n = DIM("*", 3);
+  Tree const conv = LET("Conv", Op("ConvLayer_valid", layer));
+  auto const of_channels = [=](char const* x) {
+    return part_of(x, gen_Shape(0, 0, 0, first), gen_Shape(1, 1, 1, n));
+  };
+  Tree const weights =
+      part_of("Weights", gen_Shape(0, 0, 0, first), gen_Shape(filter_rows, filter_columns, depth, n));
+  rule(2001, Op("Slice_shape", conv, "Start", "Size"),
+       on_every_axis([](int i) { return i == 3 || DIM("Conv", i) == DIM("*", i); }) && first % 32 == 0 &&
+           n >= 32 && DIM("Conv", 3) > n && sees_all_channels,
+       Op("ConvLayer_valid", "Activations", weights, "Stride", of_channels("Bias"), of_channels("Scale")));
+
+  // One output channel for all.
+  auto const repeated = [](char const* x) {
+    return typed(x, shaped(gen_Shape(DIM(x, 0), DIM(x, 1), DIM(x, 2), DIM("*", 3)),
+                           Op("ConvLayer.bcast_replicate", x)));
+  };
+  rule(2001, Op("ConvLayer_valid_BCAST", layer), DIM("Bias", 3) == 1 && DIM("Scale", 3) == 1 && outputs == 1,
+       Op("ConvLayer_valid", "Activations", repeated("Weights"), "Stride", repeated("Bias"),
+          repeated("Scale")));
+}
+
+// ---- Strides
+
+void strides() {
+  Size const stride_h = DIM("Stride", 1), stride_w = DIM("Stride", 2);
+  Tree const conv = Op("ConvLayer_valid", layer);
+  auto const is = [&](Size h, Size w) { return stride_h == h && stride_w == w; };
+
+  // Cells as large as the stride become pixels, of the image and of the filter alike; both are filled up.
+  Tree const none = gen_Shape(0, 0, 0, 0), cell = gen_ConstMat_i32(1, {INT(stride_h), INT(stride_w)});
+  Size const h = ROUNDUP(rows, stride_h), w = ROUNDUP(columns, stride_w), pixels = stride_h * stride_w;
+  Size const fh = ROUNDUP(filter_rows, stride_h), fw = ROUNDUP(filter_columns, stride_w);
+  auto const op = [](char const* x, Tree size, Tree t) { return typed(x, shaped(size, t)); };
+  auto const filled = [&](char const* x, Tree size) { return op(x, size, Op("Pad_shape", x, none, size)); };
+  Tree const image = op("Activations", gen_Shape(images, h / stride_h, w / stride_w, channels * pixels),
+                        Op("SpaceToDepth", filled("Activations", gen_Shape(images, h, w, channels)), cell));
+  // Inputs and outputs of the filter go together as its channels.
+  Tree const filter_image = op("Weights", gen_Shape(1, fh, fw, depth * outputs),
+                               Op("Reshape", filled("Weights", gen_Shape(fh, fw, depth, outputs))));
+  Tree const filter_cells =
+      op("Weights", gen_Shape(1, fh / stride_h, fw / stride_w, depth * outputs * pixels),
+         Op("SpaceToDepth", filter_image, cell));
+  Tree const filter = op("Weights", gen_Shape(fh / stride_h, fw / stride_w, depth * pixels, outputs),
+                         Op("Reshape", filter_cells));
+  rule(2002, conv,
+       (DTYPE("Activations") == QUint8 || DTYPE("Activations") == QUInt16) && DTYPE("Weights") == QUint8 &&
+           stride_h >= 1 && stride_w >= 1 && !is(1, 1) && !is(2, 2) &&
+           !(is(4, 4) && filter_rows == 3 && filter_columns == 3) && sees_all_channels,
+       Op("ConvLayer_valid", image, filter, gen_Shape(1, 1, 1, 1), "Bias", "Scale"), when_short_conv);
+
+  Tree const phases =
+      Op("ConvLayer_SpaceToDepth_stride2", "Activations", gen_ShapeOf("Weights"), gen_ShapeOf("Activations"));
+  rule(
+      2002, conv,
+      filter_rows > 1 && filter_columns > 1 && channels > 31 && is(2, 2) && !half_floats && sees_all_channels,
+      Op("ConvLayer_stride2",
+         op("Activations",
+            gen_Shape(images, (1 + rows) / 2, (1 + columns + filter_columns % 2) / 2,
+                      4 * ROUNDUP(channels, 32)),
+            phases),
+         constants));
+  // Its third operand serves the pieces only.
+  rule(2010, Op("ConvLayer_SpaceToDepth_stride2", "A", "Filter", "Image"), ALWAYS,
+       Op("ConvLayer_SpaceToDepth_stride2", "A", "Filter"));
+}
+
+// ---- Pieces
+
+// How many output channels fit into half of VTCM, with the rows that a band of 8 reads and writes.
+struct Band {
+  Size input_bytes;   // of its input, for each output channel or together
+  bool own_channels;  // each output channel reads its own
+  Size width = DIM("*", 2), bytes = ELEMENTSIZE("*");
+
+  Size channels() const {
+    auto const fits = [this](uint32_t n) {
+      Size const weights = filter_rows * filter_columns * depth * MIN(n, outputs);
+      Size const input = own_channels ? input_bytes * n : input_bytes;
+      return VTCM_SIZE / 2 > weights + input + bytes * 8 * ROUNDUP(width, 8) * n;
+    };
+    return IF(fits(256), 256, IF(fits(128), 128, IF(fits(64), 64, 32)));
+  }
+};
+Size const input_column = ELEMENTSIZE("Activations") * ROUNDUP(7 + filter_rows, 8) * ROUNDUP(columns, 8);
+Size const at_once = Band{input_column * ROUNDUP(channels, 32), false}.channels();
+
+// How many channels of a whole image fit into half of VTCM.
+Size whole_planes(Ref x) {
+  Size const plane = ELEMENTSIZE(x) * ROUNDUP(DIM(x, 1), 8) * ROUNDUP(DIM(x, 2), 8);
+  return ROUNDUP(MAX(1, VTCM_SIZE / 2 / plane), 32);
+}
+
+void cut_into_images() {
+  for (char const* const name : {"ConvLayer_stride2", "ConvLayer_valid", "ConvLayer_valid_relu",
+                                 "ConvLayer_valid_relu6", "ConvLayer_valid.split.tmp"})
+    split(2003, Op(name, layer), 0, 1, {"Activations"});
+  split(2003, Op("ConvLayer_SpaceToDepth_stride2", "A", "Filter", "Image"), 0, 1, {"A"});
+}
+
+void cut_into_channels() {
+  std::vector<Cut> const of_outputs = {"Weights", "Bias", "Scale"};
+  for (char const* const name : {"ConvLayer_valid_relu", "ConvLayer_valid_relu6"})
+    split(2004, Op(name, layer), 3, at_once, of_outputs, !half_floats && sees_all_channels);
+  split(2004, Op("ConvLayer_stride2", layer), 3, at_once, of_outputs);
+  split(2005, Op("ConvLayer_valid", layer), 3, at_once, of_outputs, !half_floats && sees_all_channels);
+  split(2005, Op("ConvLayer_valid", layer), 3, Band{input_column, true}.channels(),
+        {"Activations", "Weights", "Bias", "Scale"}, !sees_all_channels);
+
+  // 32 channels of the image are 128 of its phases.
+  Tree const slice = AUTOSPLIT_SLICE(
+      "A", gen_Shape(0, 0, 0, START("I") / 4),
+      gen_Shape(DIM("A", 0), DIM("A", 1), DIM("A", 2), MIN(32, DIM("A", 3) - START("I") / 4)));
+  split(2004, Op("ConvLayer_SpaceToDepth_stride2", "A", "Filter", "Image"), 3, 128, {{"A", slice}});
+}
+
+// A layer under the mean of a whole image: each piece is one whole image of some channels.
+void cut_for_means() {
+  Tree const conv = LET("Conv", Op("ConvLayer_valid", layer));
+  rule(2001, Op("AvgPool_valid", Op("Pad_shape", conv, "Before", "Padded"), "Window", "Step", "count_pad"),
+       DIM("*", 1) == 1 && DIM("*", 2) == 1 && DIM("Window", 1) == DIM("Conv", 1) &&
+           DIM("Window", 2) == DIM("Conv", 2) && DIM("Padded", 1) == DIM("Conv", 1) &&
+           DIM("Padded", 2) == DIM("Conv", 2) && DIM("Conv", 3) > whole_planes("Conv") && sees_all_channels,
+       Op("AvgPool_valid", like("Conv", Op("ConvLayer_valid.split.tmp", layer)), "Window", "Step",
+          "count_pad"));
+  Tree const cut = Op("ConvLayer_valid.split.tmp", layer);
+  split(2005, cut, 3, MIN(at_once, whole_planes("*")), {"Weights", "Bias", "Scale"}, ALWAYS,
+        "ConvLayer_valid");
+  rule(2006, cut, ALWAYS, Op("ConvLayer_valid", layer));
+}
+
+Tree const rows_read =
+    AUTOSPLIT_SLICE("Activations", conv_split_start_valid("I", "Activations", "Weights", "Stride"),
+                    conv_split_size_valid("I", "Activations", "Weights", "Stride"));
+
+// A layer whose result leaves the graph is cut into rows first, so that these can leave early.
+void cut_for_outputs() {
+  Tree const conv = LET("Conv", Op("ConvLayer_valid", layer)),
+             marked = Op("ConvLayer_valid_split_depth", layer);
+  Size const pieces =
+      Band{input_column * ROUNDUP(channels, 32), false, 0, 0}.channels();  // nothing is written
+  rule(2004, Op("*Output", conv, "sel"), outputs > pieces && !half_floats && sees_all_channels,
+       Op("*Output", like("Conv", marked), "sel"));
+  split(2004, marked, 1, TILE_HEIGHT, {{"Activations", rows_read}});
+  rule(2005, marked, ALWAYS, Op("ConvLayer_valid", layer));
+}
+
+void cut_into_rows() {
+  for (char const* const name : {"ConvLayer_valid_relu", "ConvLayer_valid_relu6", "ConvLayer_valid",
+                                 "DepthwiseConvLayer_valid", "DepthwiseConvLayer_valid_relu"})
+    split(2008, Op(name, layer), 1, TILE_HEIGHT, {{"Activations", rows_read}});
+
+  auto const from = [](Size row) { return gen_Shape(0, row, 0, 0); };
+  Tree const of_phases = gen_Shape(images, SIZE("I") - 1 + (filter_rows + 1) / 2, columns, channels);
+  split(2008, Op("ConvLayer_stride2", layer), 1, TILE_HEIGHT,
+        {{"Activations", AUTOSPLIT_SLICE("Activations", from(START("I")), of_phases)}});
+  Size const first = 2 * START("I");
+  Tree const two_for_one =
+      gen_Shape(DIM("A", 0), MIN(2 * SIZE("I"), DIM("A", 1) - first), DIM("A", 2), DIM("A", 3));
+  split(2008, Op("ConvLayer_SpaceToDepth_stride2", "A", "Filter", "Image"), 1, TILE_HEIGHT,
+        {{"A", AUTOSPLIT_SLICE("A", from(first), two_for_one)}});
+}
+
+void cut_into_columns() {
+  Size const fixed = ROUNDUP(filter_rows * filter_columns * depth * outputs, 2048) +
+                     ROUNDUP(rows, 8) * channels * ROUNDUP(filter_columns, 8);
+  Size const column = ELEMENTSIZE("*") * (ROUNDUP(DIM("*", 3), 32) * ROUNDUP(DIM("*", 1), 8) +
+                                          ROUNDUP(rows, 8) * ROUNDUP(channels, 32));
+  // Where nothing is left this wraps, and the piece is longer than any image.
+  Size const piece = MAX(8, ROUNDUP((VTCM_SIZE * 7 / 8 - fixed) / (4 * column), 8));
+  Size const bytes = ELEMENTSIZE("Activations");
+  Size const image = images * ROUNDUP(rows, 8) * ROUNDUP(columns, 8 / bytes) * ROUNDUP(channels, 32) * bytes;
+  Size const stride = DIM("Stride", 2);
+  Tree const columns_read =
+      AUTOSPLIT_SLICE("Activations", gen_Shape(0, 0, START("I") * stride, 0),
+                      gen_Shape(images, rows, (SIZE("I") - 1) * stride + filter_columns, channels));
+  split(2009, Op("ConvLayer_valid", layer), 2, piece, {{"Activations", columns_read}},
+        image > UINT(0.75f * FLOAT(VTCM_SIZE)));
+}
+
+}  // namespace
+
+void conv_piece_rules() {
+  joined_layers();
+  cut_for_means();
+  strides();
+  cut_into_images();
+  cut_for_outputs();
+  cut_into_channels();
+  cut_into_rows();
+  cut_into_columns();
+}
+
+}  // namespace rules
