@@ -15,17 +15,18 @@
 #include <stdexcept>
 
 #include "examples/remote_client.h"
+#include "examples/silence.h"
 #include "include/graph_registry.h"
 
 namespace {
 
-constexpr int size = 7, height = 32, width = 72, directions = 8;
+constexpr int size = 5, height = 32, width = 72, directions = 8;
 constexpr std::string_view letters = "OXTH";
 constexpr char const* drawn[][size] = {
-    {"..###..", ".#...#.", "#.....#", "#.....#", "#.....#", ".#...#.", "..###.."},
-    {"#.....#", ".#...#.", "..#.#..", "...#...", "..#.#..", ".#...#.", "#.....#"},
-    {"#######", "...#...", "...#...", "...#...", "...#...", "...#...", "...#..."},
-    {"#.....#", "#.....#", "#.....#", "#######", "#.....#", "#.....#", "#.....#"},
+    {".###.", "#...#", "#...#", "#...#", ".###."},
+    {"#...#", ".#.#.", "..#..", ".#.#.", "#...#"},
+    {"#####", "..#..", "..#..", "..#..", "..#.."},
+    {"#...#", "#...#", "#####", "#...#", "#...#"},
 };
 
 void check(int status, char const* what) {
@@ -169,16 +170,17 @@ Bytes read_file(char const* path) {
   return bytes_of(all);
 }
 
-// Letters at random, one for each cell of a grid. `names` has them where their middle is.
+// Letters at random, one for each cell of a grid and never side by side. `names` has them where their middle
+// is.
 Picture random_picture(std::mt19937& random, std::string& names) {
-  constexpr int cell = size + 4;
+  constexpr int cell = size + 4;  // with a free row and column at either side
   Picture picture{height, width};
   names.assign(picture.ink.size(), ' ');
   auto const below = [&](int n) { return int(random() % unsigned(n)); };
   for (int top = 0; top + cell <= height; top += cell)
     for (int left = 0; left + cell <= width; left += cell) {
       size_t const letter = size_t(below(int(letters.size())));
-      int const y = top + below(cell - size), x = left + below(cell - size);
+      int const y = top + 1 + below(cell - size - 1), x = left + 1 + below(cell - size - 1);
       picture.draw(letter, y, x);
       names[(y + size / 2) * width + x + size / 2] = letters[letter];
     }
@@ -208,10 +210,13 @@ void run_network(char const* path, char const* library) {
     Picture const picture = random_picture(random, drawn_names);
     RemoteCall run = RemoteClient::execute(network, {bytes_of(picture.ink)},
                                            {uint32_t(picture.ink.size() * letters.size() * sizeof(float))});
-    auto const start = std::chrono::steady_clock::now();
-    check(run.on(client.library), "a run");
-    microseconds.push_back(
-        std::chrono::duration<double, std::micro>(std::chrono::steady_clock::now() - start).count());
+    {
+      Silence const quiet;
+      auto const start = std::chrono::steady_clock::now();
+      check(run.on(client.library), "a run");
+      microseconds.push_back(
+          std::chrono::duration<double, std::micro>(std::chrono::steady_clock::now() - start).count());
+    }
 
     std::string const found = names_in(run.out[1]);
     if (i == 0)
