@@ -7,7 +7,7 @@
 #include <omp.h>
 
 #include <algorithm>
-#include <chrono>
+#include <ctime>
 #include <dnnl.hpp>
 #include <unordered_map>
 
@@ -16,9 +16,18 @@
 
 namespace {
 
-test::convolution const shapes[] = {{56, 56, 64, 64, 3, 3},      {56, 56, 64, 256, 1, 1},
-                                    {28, 28, 128, 128, 3, 3},    {14, 14, 256, 256, 3, 3},
-                                    {28, 28, 128, 128, 3, 3, 2}, {7, 7, 512, 512, 3, 3}};
+test::convolution const shapes[] = {
+    {56, 56, 64, 64, 3, 3},      {56, 56, 64, 256, 1, 1}, {28, 28, 128, 128, 3, 3}, {14, 14, 256, 256, 3, 3},
+    {28, 28, 128, 128, 3, 3, 2}, {7, 7, 512, 512, 3, 3},  {7, 7, 960, 160, 1, 1},   {7, 7, 512, 2048, 1, 1}};
+
+test::convolution depthwise(uint32_t side, uint32_t depth, uint32_t filter, uint32_t dilation = 1) {
+  test::convolution c = {side, side, 32, depth, filter, filter, 1, dilation, dilation};
+  c.own_slice = c.depthwise = true;
+  return c;
+}
+test::convolution const depthwise_shapes[] = {
+    depthwise(112, 32, 3), depthwise(56, 144, 3), depthwise(28, 192, 3), depthwise(14, 576, 3),
+    depthwise(7, 960, 3),  depthwise(28, 192, 5), depthwise(14, 576, 5), depthwise(28, 192, 3, 2)};
 
 class OneDnn {
  public:
@@ -27,13 +36,16 @@ class OneDnn {
     using type = memory::data_type;
     auto const any = [](memory::dims size, type t) { return memory::desc(size, t, memory::format_tag::any); };
     memory::dims const stride = {c.stride, c.stride}, edge = {padding, padding};
+    memory::dims const gaps = {c.row_dilation - 1, c.column_dilation - 1};
+    memory::dims weights = {c.out_depth, c.in_depth, c.rows, c.columns};
+    if (c.depthwise) weights = {c.out_depth, 1, 1, c.rows, c.columns};
     primitive_attr scales;
     scales.set_output_scales(1 << 1, std::vector<float>(c.out_depth, 0.001f));
     convolution_forward::primitive_desc const chosen(
         {prop_kind::forward_inference, algorithm::convolution_direct,
-         any({1, c.in_depth, size, size}, type::u8),
-         any({c.out_depth, c.in_depth, c.rows, c.columns}, type::s8), any({c.out_depth}, type::s32),
-         any({1, c.out_depth, c.height, c.width}, type::u8), stride, edge, edge},
+         any({1, c.depthwise ? c.out_depth : c.in_depth, size, size}, type::u8), any(weights, type::s8),
+         any({c.out_depth}, type::s32), any({1, c.out_depth, c.height, c.width}, type::u8), stride, gaps,
+         edge, edge},
         scales, engine_);
     convolution_ = convolution_forward(chosen);
     add(DNNL_ARG_SRC, chosen.src_desc());
@@ -59,6 +71,13 @@ class OneDnn {
   std::unordered_map<int, dnnl::memory> arguments_;
 };
 
+// Other programs don't count.
+double seconds_of_this_thread() {
+  timespec used;
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &used);
+  return used.tv_sec + used.tv_nsec * 1e-9;
+}
+
 double median_of(std::vector<double>& seconds) {
   std::nth_element(seconds.begin(), seconds.begin() + seconds.size() / 2, seconds.end());
   return seconds[seconds.size() / 2];
@@ -66,7 +85,7 @@ double median_of(std::vector<double>& seconds) {
 
 void beside_onednn(benchmark::State& state, test::convolution c, bool zeros) {
   omp_set_num_threads(1);
-  uint32_t const padding = c.rows / 2, size = c.height * c.stride;
+  uint32_t const padding = c.rows / 2 * c.row_dilation, size = c.height * c.stride;
   if (padding && c.stride == 1) c.front = {0, 8 - padding, 8 - padding, 0};  // the image begins with a block
   test::prepared<kernels::tall_8> ours(c);
   for (uint32_t o = 0; o < c.out_depth; ++o) {
@@ -82,22 +101,29 @@ void beside_onednn(benchmark::State& state, test::convolution c, bool zeros) {
   OneDnn theirs(c, zeros ? size : size + 2 * padding, zeros ? padding : 0);
 
   auto const seconds_of = [](auto& convolution) {
-    auto const start = std::chrono::steady_clock::now();
+    double const start = seconds_of_this_thread();
     for (int i = 0; i < 10; ++i) convolution.run();
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count() / 10;
+    return (seconds_of_this_thread() - start) / 10;
   };
   std::vector<double> our_seconds, their_seconds;
   for (auto _ : state) {
     our_seconds.push_back(seconds_of(ours));
     their_seconds.push_back(seconds_of(theirs));
   }
-  double const products = double(c.height) * c.width * c.in_depth * c.out_depth * c.rows * c.columns;
+  double const products =
+      double(c.height) * c.width * (c.depthwise ? 1 : c.in_depth) * c.out_depth * c.rows * c.columns;
   state.counters["ours"] = products / median_of(our_seconds) / 1e9;
   state.counters["oneDNN"] = products / median_of(their_seconds) / 1e9;
   state.counters["ratio"] = median_of(their_seconds) / median_of(our_seconds);
 }
 
 int const registered = [] {
+  for (test::convolution const& c : depthwise_shapes) {
+    std::ostringstream name;
+    name << c.height << 'x' << c.width << " depthwise " << c.out_depth << ", filter " << c.rows
+         << ", dilation " << c.row_dilation;
+    benchmark::RegisterBenchmark(name.str().c_str(), beside_onednn, c, true)->MinTime(1);
+  }
   for (test::convolution const& c : shapes)
     for (bool zeros : {true, false}) {
       if (!zeros && c.rows == 1) continue;

@@ -1,45 +1,64 @@
 // Sums of products of neighbours, the core of every convolution and matrix product on codes: one instruction
 // where the machine has it. Keep a tile of sums in registers and stream the weights once.
 #pragma once
+#include <array>
+#include <bit>
+
 #include "kernels/vectors.h"
-#if defined(__AVX512VNNI__) || defined(__AVX512BW__)
-#include <immintrin.h>
-#endif
 
 namespace kernels {
 
-using u32x16 = uint32_t __attribute__((vector_size(64)));
-
-// 16 sums of 4 products, unsigned activations by signed weights. Here and below, sums wrap.
-inline i32x16 dot4(i32x16 sum, u8x64 activations, i8x64 weights) {
-#ifdef __AVX512VNNI__
-  return i32x16(_mm512_dpbusd_epi32(__m512i(sum), __m512i(activations), __m512i(weights)));
+// A sum of 2 products of 16 bits in each lane. Here and below, sums wrap.
+inline vec<int32_t> dot2(vec<int32_t> sum, vec<int16_t> a, vec<int16_t> b) {
+#if defined(__AVX512VNNI__) && defined(__AVX512BW__)
+  return vec<int32_t>(_mm512_dpwssd_epi32(__m512i(sum), __m512i(a), __m512i(b)));
+#elif defined(__AVXVNNI__) && !defined(__AVX512BW__)
+  return vec<int32_t>(_mm256_dpwssd_avx_epi32(__m256i(sum), __m256i(a), __m256i(b)));
 #else
-  i32x16 products = {};
-  for (int bit = 0; bit < 32; bit += 8)
-    products += (i32x16(activations) >> bit & 255) * (i32x16(weights) << (24 - bit) >> 24);
-  return i32x16(u32x16(sum) + u32x16(products));
+  using wrapping = vec<uint32_t>;
+#if defined(__AVX512BW__)
+  auto const products = wrapping(_mm512_madd_epi16(__m512i(a), __m512i(b)));
+#elif defined(__AVX2__)
+  auto const products = wrapping(_mm256_madd_epi16(__m256i(a), __m256i(b)));
+#else
+  using pairs = vec<int32_t>;
+  auto const products = wrapping((pairs(a) >> 16) * (pairs(b) >> 16)) +
+                        wrapping((pairs(a) << 16 >> 16) * (pairs(b) << 16 >> 16));
+#endif
+  return vec<int32_t>(wrapping(sum) + products);
 #endif
 }
 
-// 16 sums of 2 products of 16 bits.
-inline i32x16 dot2(i32x16 sum, i16x32 a, i16x32 b) {
-#ifdef __AVX512VNNI__
-  return i32x16(_mm512_dpwssd_epi32(__m512i(sum), __m512i(a), __m512i(b)));
+// A sum of 4 products in each lane, unsigned activations by signed weights. Without an instruction for it the
+// even and the odd bytes go apart; where one of the factors is used again, so are its halves.
+inline vec<int32_t> dot4(vec<int32_t> sum, vec<uint8_t> activations, vec<int8_t> weights) {
+#if defined(__AVX512VNNI__) && defined(__AVX512BW__)
+  return vec<int32_t>(_mm512_dpbusd_epi32(__m512i(sum), __m512i(activations), __m512i(weights)));
+#elif defined(__AVXVNNI__) && !defined(__AVX512BW__)
+  return vec<int32_t>(_mm256_dpbusd_avx_epi32(__m256i(sum), __m256i(activations), __m256i(weights)));
 #else
-  i32x16 const odd = (i32x16(a) >> 16) * (i32x16(b) >> 16);
-  i32x16 const even = (i32x16(a) << 16 >> 16) * (i32x16(b) << 16 >> 16);
-  return i32x16(u32x16(sum) + u32x16(odd) + u32x16(even));
+  using pairs = vec<int16_t>;
+  sum = dot2(sum, pairs(activations) & 255, pairs(weights) << 8 >> 8);
+  return dot2(sum, pairs(vec<uint16_t>(activations) >> 8), pairs(weights) >> 8);
 #endif
 }
 
 // a * b / 32768, to the nearest: the product of two fractions.
-inline i16x32 mul_fractions(i16x32 a, i16x32 b) {
-#ifdef __AVX512BW__
-  return i16x32(_mm512_mulhrs_epi16(__m512i(a), __m512i(b)));
+inline vec<int16_t> mul_fractions(vec<int16_t> a, vec<int16_t> b) {
+#if defined(__AVX512BW__)
+  return vec<int16_t>(_mm512_mulhrs_epi16(__m512i(a), __m512i(b)));
+#elif defined(__AVX2__)
+  return vec<int16_t>(_mm256_mulhrs_epi16(__m256i(a), __m256i(b)));
 #else
-  return convert<int16_t>((convert<int32_t>(a) * convert<int32_t>(b) + (1 << 14)) >> 15);
+  vec<int16_t> products;
+  for (int i = 0; i < per_register<int16_t>; ++i) products[i] = (a[i] * b[i] + (1 << 14)) >> 15;
+  return products;
 #endif
+}
+template <class V> V mul_fractions(V a, V b) requires(sizeof(V) == 2 * register_bytes) {
+  using halves = std::array<vec<int16_t>, 2>;
+  auto const x = std::bit_cast<halves>(a), y = std::bit_cast<halves>(b);
+  return std::bit_cast<V>(halves{mul_fractions(x[0], y[0]), mul_fractions(x[1], y[1])});
 }
 
 }  // namespace kernels

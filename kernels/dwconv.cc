@@ -18,12 +18,15 @@ namespace kernels {
 namespace {
 
 constexpr uint32_t most_rows = dwconv_filter::most_size, most_pairs = (most_rows + 1) / 2;
-constexpr uint32_t band = 32;  // output columns that share the lines
-constexpr uint32_t tile = 8;   // output columns whose sums are in registers together
+// A pair of 16 bits for each of 32 channels takes so many registers, and so do their sums.
+constexpr int parts = 128 / register_bytes, channels_in_part = 32 / parts;
 
-// Of the filter or the input. Whatever comes in halves has channels 0 to 15 first, then 16 to 31.
+constexpr uint32_t band = 32;                     // output columns that share the lines
+constexpr uint32_t tile = registers / 2 / parts;  // output columns whose sums are in registers together
+
+// Of the filter or the input.
 struct column_pair {
-  i16x32 half[2];
+  vec<int16_t> part[parts];
 };
 
 // One place of the filters of a slice of 32 channels; beyond their last column, zeros.
@@ -40,8 +43,8 @@ x32<int32_t> stored_weights(dwconv_filter const& f, uint32_t slice, bool reverse
 // The filters of a slice of 32 channels, ready for use.
 struct slice_filters {
   column_pair weights[most_rows][most_pairs];
-  i32x16 bias[2], shift_before[2];
-  sum_scale scale[2];
+  vec<int32_t> bias[parts], shift_before[parts];
+  sum_scale scale[parts];
 
   slice_filters(dwconv_filter const& f, uint32_t slice, bool of_16_bits) {
     int32_t const* const group = f.groups + slice * 64;
@@ -56,16 +59,17 @@ struct slice_filters {
     std::memcpy(bias, &biases, sizeof biases);
     for (uint32_t c = 0; c < 32; ++c) {
       dwconv_scale const s(group[c], f.shift);
-      shift_before[c / 16][c % 16] = s.before;
-      scale[c / 16].set(c % 16, s.multiplier, int64_t(s.rounds) << (s.after - 1), s.after);
+      uint32_t const part = c / channels_in_part, lane = c % channels_in_part;
+      shift_before[part][lane] = s.before;
+      scale[part].set(lane, s.multiplier, int64_t(s.rounds) << (s.after - 1), s.after);
     }
   }
 
-  template <class T> [[gnu::always_inline]] x32<int32_t> codes(i32x16 const (&sums)[2]) const {
-    std::array<i32x16, 2> halves;
-    for (int h = 0; h < 2; ++h)
-      halves[h] = scale[h](sums[h] >> shift_before[h], std::numeric_limits<T>::max());
-    return std::bit_cast<x32<int32_t>>(halves);
+  template <class T> [[gnu::always_inline]] x32<int32_t> codes(vec<int32_t> const (&sums)[parts]) const {
+    std::array<vec<int32_t>, parts> all;
+    for (int i = 0; i < parts; ++i)
+      all[i] = scale[i](sums[i] >> shift_before[i], std::numeric_limits<T>::max());
+    return std::bit_cast<x32<int32_t>>(all);
   }
 };
 
@@ -109,7 +113,7 @@ template <layout In, uint32_t gap> class lines {
   }
   static column_pair interleaved(codes a, codes b) {
     constexpr std::make_index_sequence<32> lanes;
-    return {interleaved<0>(a, b, lanes), interleaved<16>(a, b, lanes)};
+    return std::bit_cast<column_pair>(std::array{interleaved<0>(a, b, lanes), interleaved<16>(a, b, lanes)});
   }
   // Where the image itself interleaves the two columns.
   static column_pair stored_pair(x32<uint32_t> words) {
@@ -137,15 +141,15 @@ void convolve_band(view const& out, view const& in, dwconv_filter const f, slice
     for (next = std::max(next, top); next < top + f.size; ++next) rows.spread(next);
     pixel_row<Out> const to(out, {start[0], y, start[2], start[3]});
     for (uint32_t x = 0; x < columns; x += tile) {
-      i32x16 sums[tile][2];
+      vec<int32_t> sums[tile][parts];
       for (uint32_t k = 0; k < tile; ++k)
-        for (int h = 0; h < 2; ++h) sums[k][h] = filters.bias[h];
+        for (int p = 0; p < parts; ++p) sums[k][p] = filters.bias[p];
       for (uint32_t i = 0; i < f.size; ++i)
         for (uint32_t j = 0; j < pairs; ++j) {
           column_pair const* const codes = rows[top + i] + x + j * apart;
           column_pair const weights = filters.weights[i][j];
           for (uint32_t k = 0; k < tile; ++k)
-            for (int h = 0; h < 2; ++h) sums[k][h] = dot2(sums[k][h], codes[k].half[h], weights.half[h]);
+            for (int p = 0; p < parts; ++p) sums[k][p] = dot2(sums[k][p], codes[k].part[p], weights.part[p]);
         }
 #pragma GCC unroll 8
       for (uint32_t k = 0; k < tile; ++k)

@@ -30,24 +30,20 @@ struct elementwise_add_u8 {
   uint8_t operator()(uint8_t a, uint8_t b) const {
     return saturate<uint8_t>(last((a * scale_a + b * scale_b) >> 8));
   }
-#ifdef __AVX512BW__
+
   // Each a beside its b is a pair for dot2, and one shift does both divisions. Packing undoes the order that
-  // unpacking made, and saturates.
-  u8x64 wide(u8x64 a, u8x64 b) const {
+  // zipping made, and saturates.
+  vec<uint8_t> wide(vec<uint8_t> a, vec<uint8_t> b) const {
     constexpr int far = 1 << 22;  // an addend beyond this saturates with any shift up to 7, as this does
-    i32x16 const start = i32x16{} + std::clamp(last.addend, -far, far) * 256;
-    i16x32 const scales = i16x32(i32x16{} + (scale_b * 65536 | uint16_t(scale_a)));
-    auto const sums_of_words = [&](__m512i pairs) {
-      return __m512i(dot2(start, i16x32(pairs), scales) >> (last.by + 8));
+    using codes = vec<uint8_t>;
+    auto const start = vec<int32_t>{} + std::clamp(last.addend, -far, far) * 256;
+    auto const scales = vec<int16_t>(vec<int32_t>{} + (scale_b * 65536 | uint16_t(scale_a)));
+    auto const sums = [&](codes pairs) { return dot2(start, vec<int16_t>(pairs), scales) >> (last.by + 8); };
+    auto const scaled = [&](codes pairs) {
+      return pack(sums(zip_low(pairs, codes{})), sums(zip_high(pairs, codes{})));
     };
-    auto const sums_of_bytes = [&](__m512i pairs) {
-      return _mm512_packs_epi32(sums_of_words(_mm512_unpacklo_epi8(pairs, __m512i{})),
-                                sums_of_words(_mm512_unpackhi_epi8(pairs, __m512i{})));
-    };
-    return u8x64(_mm512_packus_epi16(sums_of_bytes(_mm512_unpacklo_epi8(__m512i(a), __m512i(b))),
-                                     sums_of_bytes(_mm512_unpackhi_epi8(__m512i(a), __m512i(b)))));
+    return pack_codes(scaled(zip_low(a, b)), scaled(zip_high(a, b)));
   }
-#endif
 };
 
 // (a * scale_a + b * scale_b) / 2, then the last shift. For a difference, `flip` is 0xFFFF: b counts down.

@@ -16,7 +16,10 @@
 
 #include "kernels/kro_conv.h"
 
+#include <optional>
+
 #include "kernels/dot.h"
+#include "kernels/kro_diagonal.h"
 #include "kernels/kro_footprint.h"
 #include "kernels/kro_scale.h"
 
@@ -41,11 +44,12 @@ struct Row {
   unsigned y;
 };
 
-template <layout const& L> Row row_of(block_view const& in, unsigned entry, unsigned y) {
+template <layout const& L>
+[[gnu::always_inline]] inline Row row_of(block_view const& in, unsigned entry, unsigned y) {
   return {in.blocks + entry + y / rows<L> * in.row_blocks, in.depth_blocks, y % rows<L>};
 }
 
-template <layout const& L> uint8_t* pixel_of(Row const& row, unsigned x) {
+template <layout const& L> [[gnu::always_inline]] inline uint8_t* pixel_of(Row const& row, unsigned x) {
   void* const block = row.blocks[x / columns<L> * row.depth_blocks];
   return static_cast<uint8_t*>(block) + offset<L>(row.y, x % columns<L>);
 }
@@ -53,15 +57,15 @@ template <layout const& L> uint8_t* pixel_of(Row const& row, unsigned x) {
 // With 16 bits two columns are interleaved, channel by channel. Takes C pixels apart into `bytes`: for every
 // four channels the low bytes of the even column, its high bytes, and those of the odd column.
 template <layout const& L, int C>
-void take_apart(uint8_t const** plane, uint8_t* bytes, Row const& row, unsigned x) {
-  u8x64 order;
-  for (int i = 0; i < 64; ++i) order[i] = i / 16 * 16 + i % 4 * 4 + i / 4 % 4;
+[[gnu::always_inline]] inline void take_apart(uint8_t const** plane, uint8_t* bytes, Row const& row,
+                                              unsigned x) {
+  using codes = vec<uint8_t>;
+  codes order;
+  for (int i = 0; i < per_register<uint8_t>; ++i) order[i] = i / 16 * 16 + i % 4 * 4 + i / 4 % 4;
   for (unsigned i = 0; i < C; ++i, ++x, bytes += 128) {
     uint8_t const* const pair = pixel_of<L>(row, x / 2 * 2);
-    for (int half = 0; half < 128; half += 64) {
-      u8x64 const parts = __builtin_shuffle(load<u8x64>(pair + half), order);
-      std::memcpy(bytes + half, &parts, 64);
-    }
+    for (size_t part = 0; part < 128; part += sizeof(codes))
+      kernels::store(bytes + part, __builtin_shuffle(load<codes>(pair + part), order));
     plane[2 * i] = bytes + x % 2 * 8;
     plane[2 * i + 1] = plane[2 * i] + 4;
   }
@@ -71,7 +75,7 @@ void take_apart(uint8_t const** plane, uint8_t* bytes, Row const& row, unsigned 
 // these cross at most one border between blocks, so two addresses tell them all. Working out each costs a
 // fifth of the speed.
 template <layout const& L, int C>
-void find(uint8_t const** plane, uint8_t* bytes, Row const& row, unsigned x) {
+[[gnu::always_inline]] inline void find(uint8_t const** plane, uint8_t* bytes, Row const& row, unsigned x) {
   if constexpr (planes<L> == 2) return take_apart<L, C>(plane, bytes, row, x);
   uint8_t const *left = pixel_of<L>(row, x), *right = pixel_of<L>(row, x + C - 1) - (C - 1) * 32;
   for (unsigned i = 0; i < C; ++i) plane[i] = (x % columns<L> + i < columns<L> ? left : right) + i * 32;
@@ -79,18 +83,25 @@ void find(uint8_t const** plane, uint8_t* bytes, Row const& row, unsigned x) {
 
 // ---- Convolving ----
 
+// Planes whose sums find room in the registers, beside the factors that come past.
+constexpr unsigned most_planes = registers == 32 ? 12 : 4;
+
+// The columns of a tile, but for those at the end of a row.
+template <layout const& L> constexpr unsigned tile_width = std::min(most_planes, 8u) / planes<L>;
+
 // Adds the products of a chunk of `quads` times four input channels to the sums of the planes from `begin` up
 // to `end`. Four channels of a plane lie side by side, the next four `step` bytes further on.
 template <int step, int begin, int end, int N>
-[[gnu::always_inline]] inline void multiply(i32x16 (&sum)[N][2], uint8_t const* const (&plane)[N],
+[[gnu::always_inline]] inline void multiply(vec<int32_t> (&sum)[N][2], uint8_t const* const (&plane)[N],
                                             int8_t const* chunk, unsigned quads) {
   for (unsigned k = 0; k < quads; ++k, chunk += 128) {
-    i8x64 const low = load<i8x64>(chunk), high = load<i8x64>(chunk + 64);
-    for (int i = begin; i < end; ++i) {
-      u8x64 const four = u8x64(i32x16{} + load<int32_t>(plane[i] + k * step));
+    auto const low = load<vec<int8_t>>(chunk), high = load<vec<int8_t>>(chunk + register_bytes);
+    unrolled<end - begin>([&](auto n) {
+      constexpr int i = begin + n;
+      auto const four = vec<uint8_t>(vec<int32_t>{} + load<int32_t>(plane[i] + k * step));
       sum[i][0] = dot4(sum[i][0], four, low);
       sum[i][1] = dot4(sum[i][1], four, high);
-    }
+    });
   }
 }
 
@@ -103,7 +114,7 @@ struct Area {
 // products, so tiles of this width look out for it; in wider images that doesn't pay.
 constexpr unsigned narrow_width = 7;
 
-// What 32 output channels of an image are computed from.
+// What `channels_together` output channels of an image are computed from.
 template <layout const& L> struct Pass {
   block_view in;
   Footprint const& filter;
@@ -124,9 +135,11 @@ template <layout const& L, unsigned R, unsigned C>
   constexpr unsigned width = C * planes<L>;
   constexpr bool narrow = R == 1 && C == narrow_width;
   Footprint const& f = pass.filter;
-  i32x16 sum[R * width][2];
-  for (auto& halves : sum)
-    for (int half = 0; half < 2; ++half) halves[half] = pass.scale.start[half];
+  vec<int32_t> sum[R * width][2];
+  unrolled<R * width>([&](auto i) {
+    sum[i][0] = pass.scale.start[0];
+    sum[i][1] = pass.scale.start[1];
+  });
 
   alignas(64) uint8_t bytes[R * C * 128];
   int8_t const* chunk = pass.weights;
@@ -147,12 +160,12 @@ template <layout const& L, unsigned R, unsigned C>
         multiply<step<L>, 0, R * width>(sum, plane, chunk, quads);
     }
   }
-  for (unsigned r = 0; r < R; ++r) pass.scale.template store<C>(spot.out + offset<L>(r, 0), sum + r * width);
+  unrolled<R>([&](auto r) { pass.scale.template store<C>(spot.out + offset<L>(r, 0), sum + r * width); });
 }
 
-// Computes `width` columns of an output block, at most C. The fewer they are, the more rows a tile takes:
-// sums for up to 12 planes find room in the registers.
-template <layout const& L, unsigned C = 8 / planes<L>, unsigned R = std::bit_floor(12 / planes<L> / C)>
+// Computes `width` columns of an output block, at most C. The fewer they are, the more rows a tile takes.
+template <layout const& L, unsigned C = tile_width<L>,
+          unsigned R = std::bit_floor(most_planes / planes<L> / C)>
 void strip(Pass<L> const& pass, Spot spot, unsigned height, unsigned width) {
   if constexpr (C > 1)
     if (width < C) return strip<L, C - 1>(pass, spot, height, width);
@@ -195,16 +208,22 @@ void convolve(block_view const& out, block_view const& in, int8_t const* weights
   unsigned const slices = f.own_slice ? 1 : in.depth_blocks / f.entries;
   size_t const stream = size_t(f.count) * ((slices - 1) * 8 + f.quads) * 128;
   int64_t const reach = int64_t(f.count) * slices * 32 * UINT8_MAX * -INT8_MIN;  // of a sum of products
-  Area const area = filled<L>(out, in, f);
-  constexpr unsigned width = 8 / planes<L>;
+  std::optional<Area> area;
   for (unsigned g = 0; g * 32 < out.depth; ++g) {
-    Pass<L> pass(in, f, slices, area, weights + g * stream,
-                 {groups + g * 64, std::min(out.depth - g * 32, 32u), reach});
-    if (f.own_slice) pass.in.blocks += g * f.entries;
-    for (unsigned y = 0; y < out.height; y += rows<L>)
-      for (unsigned x = 0; x < out.width; x += width)
-        strip<L>(pass, {y, x, pixel_of<L>(row_of<L>(out, g, y), x)}, std::min(rows<L>, out.height - y),
-                 std::min(width, out.width - x));
+    int8_t const* const group_weights = weights + g * stream;
+    channel_scales const scales(groups + g * 64, std::min(out.depth - g * 32, 32u));
+    if constexpr (planes<L> == 1)
+      if (f.own_slice && f.entries == 1 && convolve_diagonal<L>(out, in, g, group_weights, scales, f))
+        continue;
+    if (!area) area = filled<L>(out, in, f);
+    for (unsigned c = 0; c < 32; c += channels_together) {
+      Pass<L> pass(in, f, slices, *area, group_weights + c * 4, {scales, c, reach});
+      if (f.own_slice) pass.in.blocks += g * f.entries;
+      for (unsigned y = 0; y < out.height; y += rows<L>)
+        for (unsigned x = 0; x < out.width; x += tile_width<L>)
+          strip<L>(pass, {y, x, pixel_of<L>(row_of<L>(out, g, y), x) + c * step<L> / 4},
+                   std::min(rows<L>, out.height - y), std::min(tile_width<L>, out.width - x));
+    }
   }
 }
 

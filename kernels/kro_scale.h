@@ -1,94 +1,147 @@
 // From the sums of a convolution to output pixels, 32 channels at a time.
 #pragma once
-#ifdef __AVX512BW__
-#include <immintrin.h>
-#endif
-
+#include "kernels/dot.h"
 #include "kernels/requant.h"
 #include "kernels/sum_scale.h"
 
 namespace kernels {
 
-// The scales of 32 output channels: their 32 packed words, then their 32 biases. Sums begin at `start`, and
-// `store` turns those of C neighbouring pixels into elements, each as requant_packed_u8 would.
+// Output channels whose sums are worked on together: two registers full.
+inline constexpr uint32_t channels_together = 2 * per_register<int32_t>;
+
+// The packed words and the biases of a group of 32 output channels, with harmless ones for those that the
+// output lacks.
+struct channel_scales {
+  int32_t words[32], biases[32];
+  channel_scales(int32_t const* group, uint32_t used) {
+    std::memcpy(this, group, sizeof *this);
+    for (uint32_t c = used; c < 32; ++c) words[c] = packed_scale::rounding_bit, biases[c] = 0;
+  }
+};
+
+// Scaling a register of sums in lanes of 16 bits, which saturate only where the result does:
+//
+//   mul_fractions(pack(sums >> shift, ...), pack(factor, ...))
+//
+// It takes words that round, scales below 1 and sums that fit 32 bits with their bias: `usual` tells. No sum
+// of products goes beyond `reach`.
+struct short_scale {
+  vec<int32_t> shift, factor;
+  bool usual;
+  short_scale(vec<int32_t> words, vec<int32_t> biases, int64_t reach) {
+    constexpr int most_up = 3;
+    int32_t const room = int32_t(std::max<int64_t>(INT32_MAX - reach, -1));
+    vec<int32_t> const zero = {}, down = 20 - (words >> 10 & 31), up = down < 0 ? -down : zero;
+    shift = down > 0 ? down : zero;
+    factor = ((words & 1023) + 1024) * 2 << (up & most_up);
+    usual = !any((~words & int32_t(packed_scale::rounding_bit)) | (up > most_up) | (biases > room) |
+                 (biases < -room));
+  }
+};
+
+// The scales of so many output channels, from `first` on in their group. Sums begin at `start`, and `store`
+// turns those of C neighbouring pixels into elements, each as requant_packed_u8 would.
 struct Scale8 {
-  int32_t const* group;
-  i32x16 start[2], shift[2];
-  i16x32 factor;      // in the order that packing two vectors of sums gives
-  bool usual = true;  // see store_usual
+  using sums = vec<int32_t>;
+  int32_t const* words;
+  sums start[2], shift[2];
+  vec<int16_t> factor;  // in the order that packing two vectors of sums gives
+  bool usual;
 
-  // `used` channels are real; no sum of products goes beyond `reach`.
-  Scale8(int32_t const* group, uint32_t used, int64_t reach) : group(group) {
-    for (uint32_t c = 0; c < 32; ++c) {
-      packed_scale const scale(c < used ? group[c] : packed_scale::rounding_bit);
-      int32_t const bias = c < used ? group[c + 32] : 0, up = scale.shift - 20;
-      usual &= scale.rounds && up <= 3 && std::abs(int64_t(bias)) + reach <= INT32_MAX;
-      start[c / 16][c % 16] = bias;
-      shift[c / 16][c % 16] = std::max(-up, 0);
-      factor[c / 4 % 4 * 8 + c / 16 * 4 + c % 4] = int16_t(scale.mantissa * 2 << std::clamp(up, 0, 3));
-    }
+  // Keeps a reference to `group`.
+  Scale8(channel_scales const& group, uint32_t first, int64_t reach) : words(group.words + first) {
+    for (int half = 0; half < 2; ++half)
+      start[half] = load<sums>(group.biases + first + half * per_register<int32_t>);
+    short_scale const low(load<sums>(words), start[0], reach);
+    short_scale const high(load<sums>(words + per_register<int32_t>), start[1], reach);
+    shift[0] = low.shift, shift[1] = high.shift;
+    factor = pack(low.factor, high.factor);
+    usual = low.usual && high.usual;
   }
 
-  template <int C> void store(uint8_t* out, i32x16 const (*sum)[2]) const {
-#ifdef __AVX512BW__
-    if (usual) return store_usual<C>(out, sum);
-#endif
-    i32x16 copy[C][2];  // the sums themselves stay in registers only if no loop picks single ones
-    for (int i = 0; i < C; ++i)
-      for (int half = 0; half < 2; ++half) copy[i][half] = sum[i][half];
-    for (int i = 0; i < C; ++i)
-      for (int c = 0; c < 32; ++c) {
-        uint32_t const bias = group[c + 32], products = uint32_t(copy[i][c / 16][c % 16]) - bias;
-        out[i * 32 + c] = requant_packed_u8(products, bias, group[c]);
+  template <int C> [[gnu::always_inline]] void store(uint8_t* out, sums const (*sum)[2]) const {
+    if (usual) return store_packed<C>(out, [&](int i) { return scaled_usual(sum[i]); });
+    sums copy[C][2];  // a call with the sums themselves would keep them in memory all the time
+    unrolled<C>([&](auto i) { copy[i][0] = sum[i][0], copy[i][1] = sum[i][1]; });
+    store_unusual<C>(out, copy);
+  }
+
+ private:
+  vec<int16_t> scaled_usual(sums const (&sum)[2]) const {
+    return mul_fractions(pack(sum[0] >> shift[0], sum[1] >> shift[1]), factor);
+  }
+
+  // With any word. A sum may need 33 bits with its bias, so it is halved.
+  sums scaled(sums sum, int half) const {
+    using wrapping = vec<uint32_t>;
+    constexpr int most = 4096;  // gives 255 with any mantissa, as more would
+    auto const word = load<sums>(words + half * per_register<int32_t>), bias = start[half];
+    sums const products = sums(wrapping(sum) - wrapping(bias)), shift = (word >> 10 & 31) - 20, zero = {};
+    sums const halved = (products >> 1) + (bias >> 1) + (products & bias & 1), odd = (products ^ bias) & 1;
+    sums const low = halved > 0 ? halved : zero, small = low < most ? low : zero + most;
+    sums const up = shift > 0 ? shift : zero, down = shift < 0 ? -1 - shift : zero;
+    sums const steps = shift < 0 ? low >> down : (halved < 0 ? zero : small * 2 + odd) << up;
+    sums const mantissa = (word & 1023) + 1024, rounding = (word >> 22 & 1) << 13;
+    return ((steps < most ? steps : zero + most) * mantissa + rounding) >> 14;
+  }
+
+  template <int C> [[gnu::noinline]] void store_unusual(uint8_t* out, sums const (*sum)[2]) const {
+    store_packed<C>(out, [&](int i) { return pack(scaled(sum[i][0], 0), scaled(sum[i][1], 1)); });
+  }
+
+  // Two pixels fill a register with their codes; packing has mixed their channels in fours.
+  template <int C> [[gnu::always_inline]] static void store_packed(uint8_t* out, auto const& scaled) {
+    static constexpr auto order = [] {
+      constexpr int groups = register_bytes / 16;
+      std::array<int32_t, 4 * groups> of = {};
+      for (int i = 0; i < 4 * groups; ++i) of[i] = i % groups * 4 + i / groups;
+      return of;
+    }();
+    unrolled<(C + 1) / 2>([&](auto half) {
+      constexpr int i = 2 * half, next = std::min(i + 1, C - 1);
+      sums const codes = sums(pack_codes(scaled(i), scaled(next)));
+      sums const pixels = __builtin_shuffle(codes, load<sums>(order.data()));
+      if constexpr (channels_together == 32) {
+        std::memcpy(out + i * 32, &pixels, next > i ? 64 : 32);
+      } else {
+        std::memcpy(out + i * 32, &pixels, channels_together);
+        if (next > i)
+          std::memcpy(out + next * 32, reinterpret_cast<char const*>(&pixels) + channels_together,
+                      channels_together);
       }
+    });
   }
-
-#ifdef __AVX512BW__
-  // In lanes of 16 bits, which saturate only where the result does. It takes words that round, scales below 1
-  // and sums that fit 32 bits with their bias, which nearly all groups have.
-  template <int C> void store_usual(uint8_t* out, i32x16 const (*sum)[2]) const {
-    i32x16 const order{0, 4, 8, 12, 1, 5, 9, 13, 2, 6, 10, 14, 3, 7, 11, 15};
-    i32x16 const low = shift[0], high = shift[1];
-    __m512i const by = __m512i(factor);
-    auto const scaled = [&](int i) {
-      __m512i const both = _mm512_packs_epi32(__m512i(sum[i][0] >> low), __m512i(sum[i][1] >> high));
-      return _mm512_mulhrs_epi16(both, by);
-    };
-    for (int i = 0; i < C; i += 2) {
-      bool const pair = i + 1 < C;
-      i32x16 pixels = i32x16(_mm512_packus_epi16(scaled(i), scaled(i + pair)));
-      pixels = __builtin_shuffle(pixels, order);
-      std::memcpy(out + i * 32, &pixels, pair ? 64 : 32);
-    }
-  }
-#endif
 };
 
 // The same for elements of 16 bits, as requant_packed_u16 would. Their sums come in two, of the low and of
 // the high bytes: joined in 32 bits before the lowest 8 are dropped, they could overflow.
 class Scale16 {
- public:
-  i32x16 start[2] = {};
+  using sums = vec<int32_t>;
 
-  Scale16(int32_t const* group, uint32_t used, int64_t /* reach */) {
-    for (uint32_t c = 0; c < 32; ++c) {
-      packed_scale const scale(c < used ? group[c] : 0);
+ public:
+  sums start[2] = {};
+
+  Scale16(channel_scales const& group, uint32_t first, int64_t /* reach */) {
+    constexpr uint32_t lanes = per_register<int32_t>;
+    for (uint32_t i = 0; i < channels_together; ++i) {
+      uint32_t const c = first + i;
+      packed_scale const scale(group.words[c]);
       int const down = std::max(26 - scale.shift, 0);
       int64_t const multiplier = scale.mantissa << std::max(scale.shift - 26, 0);
-      int64_t const bias = c < used ? group[c + 32] : 0;
-      halves_[c / 16].set(c % 16, multiplier, bias * multiplier + (scale.rounds << down >> 1), down);
+      int64_t const bias = group.biases[c];
+      halves_[i / lanes].set(i % lanes, multiplier, bias * multiplier + (scale.rounds << down >> 1), down);
     }
   }
 
   // Two columns are interleaved; a last one without a partner fills both places.
-  template <int C> void store(uint8_t* out, i32x16 const (*sum)[2]) const {
+  template <int C> void store(uint8_t* out, sums const (*sum)[2]) const {
     auto const codes = [&](int i, int half) {
       return halves_[half]((sum[2 * i][half] >> 8) + sum[2 * i + 1][half], UINT16_MAX);
     };
     for (int i = 0; i < C; i += 2)
       for (int half = 0; half < 2; ++half) {
-        i32x16 const pair = codes(i, half) | codes(std::min(i + 1, C - 1), half) << 16;
-        std::memcpy(out + i / 2 * 128 + half * 64, &pair, sizeof pair);
+        sums const pair = codes(i, half) | codes(std::min(i + 1, C - 1), half) << 16;
+        std::memcpy(out + i / 2 * 128 + half * sizeof pair, &pair, sizeof pair);
       }
   }
 

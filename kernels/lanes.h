@@ -1,7 +1,7 @@
 // What happens to one element, and the loop that does it to many.
 //
 // A lane is a small function object from elements to an element. It is the definition of an operation; `run`
-// makes it fast. A lane on bytes may add `wide`, for 64 of them at once. The number rules come first.
+// makes it fast. A lane on bytes may add `wide`, for a register full of them. The number rules come first.
 #pragma once
 #include <algorithm>
 #include <bit>
@@ -112,10 +112,11 @@ class scaling {
 // out[i] = f(in[i]...) for n elements. `out` may be one of the inputs, but must not overlap them otherwise.
 template <class F, class Out, class... In> void run(F const& f, size_t n, Out* out, In const*... in) {
   std::decay_t<F> const lane = f;  // no store can change a copy, so its parameters stay in registers
-  if constexpr (requires { f.wide(load<u8x64>(in)...); }) {
-    size_t const whole = n - n % sizeof(u8x64);
+  using codes = vec<uint8_t>;
+  if constexpr (requires { f.wide(load<codes>(in)...); }) {
+    size_t const whole = n - n % sizeof(codes);
 #pragma GCC unroll 4
-    for (size_t i = 0; i < whole; i += sizeof(u8x64)) store(out + i, lane.wide(load<u8x64>(in + i)...));
+    for (size_t i = 0; i < whole; i += sizeof(codes)) store(out + i, lane.wide(load<codes>(in + i)...));
     for (size_t i = whole; i < n; ++i) out[i] = f(in[i]...);
   } else {
 #pragma GCC ivdep
@@ -123,8 +124,8 @@ template <class F, class Out, class... In> void run(F const& f, size_t n, Out* o
   }
 }
 
-// Any function of one byte, as a table. It fills four registers, and a shuffle picks from two of them by the
-// low 7 bits of a code.
+// Any function of one byte, as a table. Where the machine has a shuffle that picks from two registers of 64
+// bytes by the low 7 bits of a code, four of them hold it.
 class tabulated {
  public:
   explicit tabulated(auto f) {
@@ -134,11 +135,13 @@ class tabulated {
   }
 
   uint8_t operator()(uint8_t code) const { return reinterpret_cast<uint8_t const*>(quarters_)[code]; }
+#ifdef __AVX512VBMI__
   u8x64 wide(u8x64 codes) const {
     u8x64 const low = __builtin_shuffle(quarters_[0], quarters_[1], codes);
     u8x64 const high = __builtin_shuffle(quarters_[2], quarters_[3], codes);
     return codes < 128 ? low : high;
   }
+#endif
 
  private:
   u8x64 quarters_[4];

@@ -13,6 +13,7 @@ template <bool signed_a, bool signed_b> struct QsMult {
   static constexpr bool is_signed = signed_a || signed_b;
   static constexpr int bits = signed_a && signed_b ? 7 : 8;
   using wider = std::conditional_t<is_signed, int16_t, uint16_t>;
+  using codes = vec<uint8_t>;
 
   static wider product(uint8_t a, uint8_t b) { return wider((a - zero<signed_a>)*(b - zero<signed_b>)); }
   static uint8_t code(wider product) {
@@ -21,20 +22,21 @@ template <bool signed_a, bool signed_b> struct QsMult {
   uint8_t operator()(uint8_t a, uint8_t b) const { return code(product(a, b)); }
 
   // The even and the odd bytes, each in the lanes of 16 bits that they share.
-  u8x64 wide(u8x64 a, u8x64 b) const {
-    auto const of_upper_bytes = [](i16x32 x, i16x32 y) {
-      i16x32 const rounded = mul_fractions(upper_byte<signed_a>(x), upper_byte<signed_b>(y) << (15 - bits));
-      i16x32 const largest = i16x32{} + INT8_MAX;  // only -1 times -1 is beyond its range
+  codes wide(codes a, codes b) const {
+    auto const of_upper_bytes = [](vec<int16_t> x, vec<int16_t> y) {
+      vec<int16_t> const rounded =
+          mul_fractions(upper_byte<signed_a>(x), upper_byte<signed_b>(y) << (15 - bits));
+      vec<int16_t> const largest = vec<int16_t>{} + INT8_MAX;  // only -1 times -1 is beyond its range
       return signed_a && signed_b ? (rounded < largest ? rounded : largest) : rounded;
     };
-    i16x32 const x = i16x32(a ^ zero<signed_a>), y = i16x32(b ^ zero<signed_b>);
-    return u8x64((of_upper_bytes(x << 8, y << 8) & 255) | of_upper_bytes(x, y) << 8) ^ zero<is_signed>;
+    vec<int16_t> const x = vec<int16_t>(a ^ zero<signed_a>), y = vec<int16_t>(b ^ zero<signed_b>);
+    return codes((of_upper_bytes(x << 8, y << 8) & 255) | of_upper_bytes(x, y) << 8) ^ zero<is_signed>;
   }
 
  private:
   template <bool has_sign> static constexpr uint8_t zero = has_sign ? 128 : 0;
-  template <bool has_sign> static i16x32 upper_byte(i16x32 x) {
-    return has_sign ? x >> 8 : i16x32(x32<uint16_t>(x) >> 8);
+  template <bool has_sign> static vec<int16_t> upper_byte(vec<int16_t> x) {
+    return has_sign ? x >> 8 : vec<int16_t>(vec<uint16_t>(x) >> 8);
   }
 };
 

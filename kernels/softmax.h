@@ -9,10 +9,8 @@
 
 namespace kernels {
 
-using f32x16 = float __attribute__((vector_size(64)));
-
-// exp(-|scale| * difference), to three digits, of a difference between codes of 8 or 16 bits: an int, or 16
-// of them in a vector.
+// exp(-|scale| * difference), to three digits, of a difference between codes of 8 or 16 bits: an int, or a
+// register full of them.
 //
 // Taken as a power of two, its exponent is fixed-point, with 15 or 31 digits behind the point. The whole part
 // becomes the exponent of the float, and a cubic of the rest its mantissa.
@@ -30,7 +28,7 @@ template <class Code> class softmax_exponential {
   }
 
   float operator()(int difference) const { return of<float>(difference); }
-  f32x16 operator()(i32x16 difference) const { return of<f32x16>(difference); }
+  vec<float> operator()(vec<int32_t> difference) const { return of<vec<float>>(difference); }
 
  private:
   static constexpr bool narrow = sizeof(Code) == 1;
@@ -41,14 +39,15 @@ template <class Code> class softmax_exponential {
   static constexpr int cube = narrow ? 2344 : 0x0928786F;
   static constexpr int fraction_mask = narrow ? 0x7FFE : 0x7FFFFFFE;
 
-  // (a * b + addend) >> shift, by way of 64 bits.
+  // (a * b + addend) >> shift, by way of 64 bits. The shift is 32 at most.
   static int long_product(int a, int b, int64_t addend, int shift) {
     return int((int64_t(a) * b + addend) >> shift);
   }
-  static i32x16 long_product(i32x16 a, i32x16 b, int64_t addend, int shift) {
-    using i64x16 = int64_t __attribute__((vector_size(128)));
-    i64x16 const product = __builtin_convertvector(a, i64x16) * __builtin_convertvector(b, i64x16);
-    return __builtin_convertvector((product + addend) >> shift, i32x16);
+  static vec<int32_t> long_product(vec<int32_t> a, vec<int32_t> b, int64_t addend, int shift) {
+    auto const shifted = [=](vec<int64_t> product) { return vec<uint64_t>(product + addend) >> shift; };
+    vec<uint64_t> const even = shifted(multiply_even(a, b));
+    vec<uint64_t> const odd = shifted(multiply_even(odd_to_even(a), odd_to_even(b)));
+    return vec<int32_t>((even & UINT32_MAX) | odd << 32);
   }
   // Of two fractions, rounded.
   template <class Int> static Int times(Int a, Int b) {

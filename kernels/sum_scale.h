@@ -4,8 +4,8 @@
 
 namespace kernels {
 
-// (sum * multiplier + offset) >> shift for 16 channels, saturated. The even and the odd channels are worked
-// on apart, each in the 64 bits that a pair shares: so nothing has to cross lanes.
+// (sum * multiplier + offset) >> shift for a register of sums, saturated. The even and the odd channels are
+// worked on apart, each in the 64 bits that a pair shares: so nothing has to cross lanes.
 class sum_scale {
  public:
   // No product or sum may pass 64 bits.
@@ -16,20 +16,20 @@ class sum_scale {
     of.shift[channel / 2] = shift;
   }
 
-  [[gnu::always_inline]] i32x16 operator()(i32x16 sums, int64_t largest_code) const {
-    i64x8 const pairs = i64x8(sums), largest = i64x8{} + largest_code;
-    return i32x16(even_.codes(pairs << 32 >> 32, largest) | odd_.codes(pairs >> 32, largest) << 32);
+  [[gnu::always_inline]] vec<int32_t> operator()(vec<int32_t> sums, int64_t largest_code) const {
+    wide const pairs = wide(sums), largest = wide{} + largest_code;
+    return vec<int32_t>(even_.codes(pairs << 32 >> 32, largest) | odd_.codes(pairs >> 32, largest) << 32);
   }
 
  private:
-  using i64x8 = int64_t __attribute__((vector_size(64)));
+  using wide = vec<int64_t>;
 
   struct parity {
-    i64x8 multiplier, offset, shift;
+    wide multiplier, offset, shift;
 
-    [[gnu::always_inline]] i64x8 codes(i64x8 sums, i64x8 largest) const {
-      i64x8 const scaled = (sums * multiplier + offset) >> shift, zero = {};
-      i64x8 const positive = scaled > zero ? scaled : zero;
+    [[gnu::always_inline]] wide codes(wide sums, wide largest) const {
+      wide const scaled = (sums * multiplier + offset) >> shift, zero = {};
+      wide const positive = scaled > zero ? scaled : zero;
       return positive < largest ? positive : largest;
     }
   };

@@ -147,7 +147,7 @@ template <bool signed_a, bool signed_b> void check_fractions() {
     double const product = fraction(a, signed_a) * fraction(b, signed_b);
     double const code = signed_a || signed_b ? product * 128 + 128 : product * 256;
     int const expected = std::min(int(std::floor(code + 0.5)), 255);
-    u8x64 const many = lane.wide(u8x64{} + a, u8x64{} + b);
+    vec<uint8_t> const many = lane.wide(vec<uint8_t>{} + a, vec<uint8_t>{} + b);
     ASSERT_EQ(lane(a, b), expected);
     ASSERT_EQ(many[0], expected);
     ASSERT_EQ(many[1], expected);

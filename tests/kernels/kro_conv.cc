@@ -23,7 +23,8 @@ convolution any_convolution(layout const& blocks) {
       c.column_dilation = between(2, 9);
     }
   }
-  c.own_slice = one_in(5);
+  c.own_slice = one_in(4);
+  c.depthwise = c.own_slice && up_to(2);
   c.packed = !c.own_slice && !c.dilated() && one_in(2);
   bool const deep = !c.packed || (c.rows * c.columns == 1 && c.stride == 1);
   c.in_depth = c.own_slice ? 32 : between(1, deep ? 100 : 28);
@@ -38,7 +39,9 @@ std::string described(convolution const& c) {
   s << c.height << 'x' << c.width << ", " << c.in_depth << " to " << c.out_depth << " channels, filter "
     << c.rows << 'x' << c.columns << ", stride " << c.stride << ", dilation " << c.row_dilation << 'x'
     << c.column_dilation << ", from " << c.front[1] << ',' << c.front[2] << (c.packed ? ", packed" : "")
-    << (c.own_slice ? ", own slices" : "");
+    << (c.depthwise   ? ", depthwise"
+        : c.own_slice ? ", own slices"
+                      : "");
   return s.str();
 }
 

@@ -194,26 +194,22 @@ TEST(Lanes, RoundAndSaturateAsTheVectorUnit) {
 }
 
 TEST(Dot, SumsProductsOfNeighbours) {
-  u8x64 a;
-  i8x64 w;
-  i16x32 x, y;
-  i32x16 sum4 = {}, sum2 = {};
-  for (int i = 0; i < 64; ++i) {
+  vec<uint8_t> a;
+  vec<int8_t> w;
+  vec<int16_t> x, y;
+  vec<int32_t> sum4 = {}, sum2 = {};
+  for (int i = 0; i < per_register<uint8_t>; ++i) {
     a[i] = random_number();
     w[i] = random_number();
     sum4[i / 4] += a[i] * w[i];
   }
-  for (int i = 0; i < 32; ++i) {
+  for (int i = 0; i < per_register<int16_t>; ++i) {
     x[i] = random_number();
     y[i] = up_to(999);
     sum2[i / 2] += x[i] * y[i];
   }
-  sum4 -= dot4(i32x16{}, a, w);
-  sum2 -= dot2(i32x16{}, x, y);
-  for (int i = 0; i < 16; ++i) {
-    EXPECT_EQ(sum4[i], 0);
-    EXPECT_EQ(sum2[i], 0);
-  }
+  EXPECT_FALSE(any(sum4 - dot4(vec<int32_t>{}, a, w)));
+  EXPECT_FALSE(any(sum2 - dot2(vec<int32_t>{}, x, y)));
 }
 
 }  // namespace

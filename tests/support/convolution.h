@@ -16,6 +16,7 @@ struct convolution {
   coords front = {};       // padding before the input's first pixel, inside its block
   bool packed = false;     // the weights
   bool own_slice = false;  // 32 output channels see 32 input channels
+  bool depthwise = false;  // of these, each sees only its own
 
   bool dilated() const { return row_dilation * column_dilation > 1; }
   uint32_t groups() const { return (out_depth + 31) / 32; }
@@ -43,7 +44,12 @@ template <kernels::layout const& L> class prepared {
   image codes{nullptr, 1, {c.rows, c.columns, c.in_depth, c.out_depth}};  // of the weights
   uint8_t const zero = uint8_t(up_to(255));                               // the code of 0
 
-  explicit prepared(convolution const& c) : c(c) {}
+  explicit prepared(convolution const& c) : c(c) {
+    if (c.depthwise)
+      each_coords(codes.elements.size, [&](coords at) {
+        if (at[2] != at[3] % 32) *codes.elements.at<uint8_t>(at) = zero;
+      });
+  }
 
   // To be called when the input or the weights have changed.
   void prepare() {
