@@ -43,6 +43,7 @@ void conv_ops();
 void conv_layer_ops();
 void conv_constant_ops();
 void conv_input_ops();
+void depthwise_conv_ops();
 // ---- Matrix products
 // ---- Elementwise ops
 // ---- Activations and clamps
@@ -99,6 +100,7 @@ void extract_glimpse_rules();
 void conv_lowering_rules();
 void conv_piece_rules();
 void conv_layer_rules();
+void depthwise_conv_rules();
 // ---- Matrix products
 // ---- Elementwise ops
 // ---- Activations and clamps
@@ -163,6 +165,7 @@ inline constexpr OpUnit op_units[] = {
     {conv_layer_ops, rules::conv_layer_rules},
     {conv_constant_ops, nullptr},
     {conv_input_ops, nullptr},
+    {depthwise_conv_ops, rules::depthwise_conv_rules},
     // ---- Matrix products
     // ---- Elementwise ops
     // ---- Activations and clamps

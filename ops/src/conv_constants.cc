@@ -5,32 +5,16 @@
 // the channel is scaled down (`WeightScale`) and its results are scaled up again (`TotalScale`). The bias
 // takes in what the codes of 0 of activations and output add to the sums. All of it is done once, while a
 // graph is prepared, unless the weights are computed.
+#include "internal_includes/conv_constants.h"
+
 #include "include/op_unit.h"
 #include "kernels/kro_weights.h"
 
 using namespace cls;
+using namespace conv_constants;
 using kernels::dense_weights;
 
 namespace {
-
-constexpr uint32_t group = 32;
-constexpr uint32_t filled(uint32_t depth) { return (depth + group - 1) / group * group; }
-
-// A flat tensor's elements, where it has n at least; else null.
-template <class T> T* elements(Tensor const& t, uint64_t n) {
-  auto const [b, h, w, d] = t.get_dims_4();
-  return view_of(t).order.flat() && uint64_t(b) * h * w * d >= n ? static_cast<T*>(t.raw_data()) : nullptr;
-}
-
-// To the nearest, halves away from 0.
-int64_t nearest(float x) {
-  if (!(std::abs(x) < 0x1p62f)) return std::isnan(x) ? 0 : x < 0 ? INT64_MIN / 2 : INT64_MAX / 2;
-  return int64_t(x + std::copysign(0.5f, x));
-}
-
-// Smaller scales have no word. Almost dead channels have them, with a bias that must survive.
-constexpr float least_scale = 0x1p-23f;
-float usable(float scale) { return scale >= least_scale ? scale : least_scale; }
 
 dense_weights dense(LayoutTensor const& w) {
   coords const size = view_of(w).size;
@@ -76,7 +60,6 @@ int conv_combine_scales(PlainFloat& out, PlainFloat const& weight_scale, PlainFl
   float const *const a = elements<float>(weight_scale, n), *const b = elements<float>(scale, given);
   if (!total || !a || !b) return status::error;
   float const f = value(factor);
-  auto const or_one = [](float x) { return x == 0 ? 1 : x; };
   for (uint32_t i = 0; i < n; ++i) total[i] = f * ((i < given ? or_one(b[i]) : 1) * or_one(a[i]));
   return 0;
 }
@@ -117,6 +100,14 @@ int weights_rearrange_convert2signed(Out& out, In const& weights, Tensor const& 
                 : status::error;
 }
 
+template <class Out> int weights_dilatedconv(Out& out, QuantUint8 const& weights, QuantInt32 const& inverse) {
+  dense_weights const w = dense(weights);
+  auto const* const scales = elements<int32_t>(inverse, filled(w.out_depth));
+  if (!scales || out.total_storage_bytes() < kro_weight_bytes(w, false)) return status::error;
+  run_block_convert_rows(out.raw_data(), w, false, scales);
+  return 0;
+}
+
 // Signed weights only change places.
 template <class Out>
 int weights_rearrange(Out& out, QuantInt8 const& weights, Tensor const& stride, Tensor const& long_codes) {
@@ -155,8 +146,9 @@ int convert_bias(QuantInt32& out, Tensor const& bias, LayoutTensor const& weight
     int32_t sums[group];
     sum_weights(sums, stored + c / group * bytes, bytes);
     for (uint32_t i = 0; i < std::min(group, outputs - c); ++i) {
-      float const used = usable(total[c + i]), part = used == total[c + i] ? 1 : total[c + i] / used;
-      float const own = value(bias, {0, 0, 0, c + i}) / (step * scale[c + i]) * float(1 << shift) * part;
+      float const used = usable(total[c + i]);
+      float const own =
+          value(bias, {0, 0, 0, c + i}) / (step * scale[c + i]) * float(1 << shift) * part_used(total[c + i]);
       // The kernels' sums wrap at 32 bits; so does this product, and the two cancel out.
       int32_t const of_zeros = int32_t(uint32_t(zero) * uint32_t(sums[i]));
       result[c + i] = int32_t((nearest(own + offset / used) - of_zeros) >> shift);
@@ -208,6 +200,7 @@ void conv_constant_ops() {
       "ConvLayer.opt.convert_weights_to_signed.packed", DEFAULT, uses_zel);
   op<weights_rearrange_convert2signed<pkSWeights, QuantUint8_TCM>>(
       "ConvLayer.opt.convert_weights_to_signed.packed", DEFAULT, uses_zel);
+  op<weights_dilatedconv<SWeights>>("DilatedConvLayer.opt.convert_weights_to_signed", DEFAULT, uses_zel);
   op<inverse_wtscale_to_qint32>("invscale_to_qi32");
   op<bias_convert<SWeights>>("ConvLayer.opt.convert_bias", DEFAULT, uses_zel);
   op<bias_convert<pkSWeights>>("ConvLayer.opt.convert_bias", DEFAULT, uses_zel);

@@ -13,12 +13,18 @@ namespace {
 constexpr uint32_t channels = 32;  // of a slice, and of a group of outputs
 constexpr uint32_t groups_of(uint32_t depth) { return depth / channels + (depth % channels != 0); }
 
+// How far the pixels under a filter lie apart, with room for what the kernel is told of them.
+struct Dilation {
+  uint32_t rows, columns;
+  kernels::dil_tap_table* taps;
+};
+
 // A kernel with its operands: worked out once, then called for each image.
 class KroCall {
  public:
   // False where the operands don't fit each other; the kernels themselves check nothing.
   bool fill(uint32_t stride, LayoutTensor const& out, LayoutTensor const& in, LayoutTensor const& weights,
-            LayoutTensor const& scales) {
+            LayoutTensor const& scales, Dilation const& dilation = {1, 1, nullptr}) {
     kernels::view const to = view_of(out), from = view_of(in), stored = view_of(weights),
                         groups = view_of(scales);
     filter_ = stored.size;
@@ -26,7 +32,8 @@ class KroCall {
     images_ = to.size[0];
     bool const has_room = images_ <= from.size[0] && outputs >= to.size[3] &&
                           groups.size[3] >= uint64_t(groups_of(to.size[3])) * 2 * channels;
-    if (!has_room || stored.first != coords{} || !starts_at_block(to) || !covers(stride, to.size, from))
+    if (!has_room || stored.first != coords{} || !starts_at_block(to) ||
+        !covers(stride, dilation, to.size, from))
       return false;
 
     // For stride 2 every slice of the image comes in phases.
@@ -39,13 +46,14 @@ class KroCall {
     out_ = record(to), in_ = record(from);
     out_image_ = to.entry[0], in_image_ = from.entry[0];
     weights_ = stored.blocks, scales_ = groups.blocks;
-    return choose(stride, {.blocks = from.order,
-                           .height = height,
-                           .width = width,
-                           .depth = depth,
-                           .front_rows = from.first[1],
-                           .front_columns = from.first[2],
-                           .flags = own_slice ? uint32_t(kernels::kro_own_slice) : 0});
+    kro_filter const f = {.blocks = from.order,
+                          .height = height,
+                          .width = width,
+                          .depth = depth,
+                          .front_rows = from.first[1],
+                          .front_columns = from.first[2],
+                          .flags = own_slice ? uint32_t(kernels::kro_own_slice) : 0};
+    return dilation.taps ? describe(dilation, f) : choose(stride, f);
   }
 
   int run() const {
@@ -55,6 +63,8 @@ class KroCall {
     for (uint32_t i = 0; i < images_; ++i, out.blocks += out_image_, in.blocks += in_image_)
       if (kernel_)
         kernel_(&out, &in, weights, scales, &words_);
+      else if (dilated_kernel_)
+        dilated_kernel_(&out, &in, weights, scales, &words_, taps_);
       else
         kernel_of_height_(&out, &in, weights, scales, &words_, filter_[0]);
     return 0;
@@ -62,17 +72,26 @@ class KroCall {
 
  private:
   // Whether the image has every pixel that the filter sees.
-  bool covers(uint32_t stride, coords const& out, kernels::view const& in) const {
+  bool covers(uint32_t stride, Dilation const& d, coords const& out, kernels::view const& in) const {
     auto const [height, width, depth, outputs] = filter_;
     uint32_t const most = stride == 1 ? 8 : 16;
-    if (height - 1 >= most || width - 1 >= most || depth == 0) return false;
+    if (depth == 0 || height == 0 || width == 0) return false;
+    if (d.taps ? height + width > d.taps->most : height > most || width > most) return false;
     // In an image of phases two neighbouring rows are one.
-    return in.size[1] >= uint64_t(out[1]) + (height - 1) / stride &&
-           in.size[2] >= uint64_t(out[2]) + (width - 1) / stride;
+    return in.size[1] >= out[1] + uint64_t(height - 1) * d.rows / stride &&
+           in.size[2] >= out[2] + uint64_t(width - 1) * d.columns / stride;
   }
 
   static block_view record(kernels::view const& v) {
     return {v.blocks + v.find({}).block, v.entry[2], v.entry[1], v.size[2], v.size[1], v.size[3]};
+  }
+
+  bool describe(Dilation const& d, kro_filter const& f) {
+    kro_weight_layout_words(words_, *d.taps, f, in_, d.rows, d.columns);
+    taps_ = d.taps;
+    dilated_kernel_ =
+        f.blocks.bytes == 2 ? kernels::kro_convhbh_dilate_stride1 : kernels::kro_convbbb_dilate_stride1;
+    return true;
   }
 
   bool choose(uint32_t stride, kro_filter const& f) {
@@ -107,9 +126,11 @@ class KroCall {
   }
 
   kernels::kro_kernel* kernel_ = nullptr;
-  kernels::kro_kernel_of_height* kernel_of_height_ = nullptr;  // where that is null
-  coords filter_{};                                            // rows, columns, input and output channels
-  uint32_t images_ = 0, out_image_ = 0, in_image_ = 0;         // and table entries from one to the next
+  kernels::kro_kernel_of_height* kernel_of_height_ = nullptr;  // or one of these two
+  kernels::kro_dilated_kernel* dilated_kernel_ = nullptr;
+  kernels::dil_tap_table const* taps_ = nullptr;
+  coords filter_{};                                     // rows, columns, input and output channels
+  uint32_t images_ = 0, out_image_ = 0, in_image_ = 0;  // and table entries from one to the next
   block_view out_{}, in_{};
   void *const *weights_ = nullptr, *const *scales_ = nullptr;  // where the addresses of their data stand
   kernels::kro_layout_words words_{};
@@ -140,6 +161,22 @@ template <uint32_t Stride> struct conv_params {
   }
 };
 
+struct dil_conv_params {
+  KroCall call;
+  kernels::dil_tap_table taps;
+  bool prepare(LayoutTensor const& out, LayoutTensor const& in, LayoutTensor const& weights,
+               LayoutTensor const& scales, Tensor const& dilation) {
+    float const rows = value(dilation), columns = value(dilation, {0, 0, 0, 1});
+    bool const sound = rows >= 0 && columns >= 0 && rows < 0x1p31f && columns < 0x1p31f;
+    return sound && call.fill(1, out, in, weights, scales, {uint32_t(rows), uint32_t(columns), &taps});
+  }
+  pelk::RunFn fill(LayoutTensor& out, LayoutTensor const& in, LayoutTensor const& weights,
+                   LayoutTensor const& scales, Tensor const& dilation) {
+    if (!prepare(out, in, weights, scales, dilation)) return nullptr;
+    return [](void const* p, Graph*) { return static_cast<dil_conv_params const*>(p)->call.run(); };
+  }
+};
+
 template <class T, class W>
 int conv_layer_quant(T& out, T const& in, W const& weights, Int32_TCM const& scales) {
   return convolve(1, out, in, weights, scales);
@@ -147,6 +184,13 @@ int conv_layer_quant(T& out, T const& in, W const& weights, Int32_TCM const& sca
 template <class T, class W>
 int conv_layer_quant_stride2(T& out, T const& in, W const& weights, Int32_TCM const& scales) {
   return convolve(2, out, in, weights, scales);
+}
+
+template <class T>
+int conv_dilated_layer_quant(T& out, T const& in, SWeights_TCM const& weights, Int32_TCM const& scales,
+                             Tensor const& dilation) {
+  dil_conv_params p;
+  return p.prepare(out, in, weights, scales, dilation) ? p.call.run() : status::error;
 }
 
 void conv_layer_ops() {
@@ -160,4 +204,7 @@ void conv_layer_ops() {
                                                                           uses_kro);
   };
   each_class<QUint8Crouton_TCM, QUint8WideCrouton_TCM, QUint16Crouton_TCM>(rows);
+  each_class<QUint8Crouton_TCM, QUint8WideCrouton_TCM, QUint16Crouton_TCM>([&]<class T>() {
+    compiled<conv_dilated_layer_quant<T>, dil_conv_params>("DilatedConvLayer_valid_s1.opt", cost, uses_kro);
+  });
 }

@@ -28,11 +28,11 @@ Size const height = DIM("Weights", 0), width = DIM("Weights", 1), depth = DIM("W
 Trees const layer = list("Activations", "Weights", "Stride", "Bias", "Scale");
 
 // The layer in VTCM, and its result back.
-Tree on_matrix_unit(std::string_view op) {
+Tree on_matrix_unit(std::string_view op, Trees const& further = {}) {
   auto const moved = [](std::string_view move, char const* x) { return like(x, Op(move, x)); };
   return Op(croutons.out_of,
             Op(op, moved(croutons.into, "Activations"), moved("ConvLayer.opt.weights_to_vtcm", "Weights"),
-               moved("ConvLayer.opt.bias_to_vtcm", "ScaleBias")));
+               moved("ConvLayer.opt.bias_to_vtcm", "ScaleBias"), further));
 }
 
 // ---- Images of few channels
@@ -136,17 +136,50 @@ void stride_4() {
                  .name = "ConvLayer.opt.conv3x3s4_s2d.tcm"});
 }
 
+// ---- The constants, each from those before it
+
+Tree weight_scale() {
+  return encoded(Float32, 0, 1.0f,
+                 of_channels(outputs, Op("ConvLayer.opt.conv_scale_from_weights", "Weights")));
+}
+
+Tree signed_weights(std::string_view op, Size stored_depth, Trees const& before = {},
+                    Trees const& behind = {}) {
+  Tree const inverse =
+      encoded(QInt32, 0, 0x1p-16f, of_channels(DIM("WeightScale", 3), Op("invscale_to_qi32", "WeightScale")));
+  return encoded(
+      QInt8, 0, STEPSIZE("Weights"),
+      shaped(gen_Shape(height, width, stored_depth, outputs), Op(op, "Weights", before, inverse, behind)));
+}
+
+Tree total_scale() {
+  Tree const step = gen_ConstScalar_f32(STEPSIZE("Weights") * STEPSIZE("Activations") / STEPSIZE("*"));
+  return like("WeightScale", Op("ConvLayer.opt.combine_scales", "WeightScale", "Scale", step));
+}
+
+// Those of 16-bit activations count in other steps.
+Tree scales_and_biases(DType activations) {
+  bool const bytes = activations == QUint8;
+  char const* const op = bytes ? "ConvLayer.opt.convert_bias" : "ConvLayer.opt.convert_bias_16b";
+  Tree const bias = encoded(
+      QInt32, 0, STEPSIZE("Activations") * STEPSIZE("Weights") * (bytes ? 1.0f : 256.0f),
+      of_channels(DIM("Bias", 3), Op(op, "Bias", "Weights", gen_ConstScalar_i32(ZERO_OFFSET("Activations")),
+                                     "WeightScale", "TotalScale", gen_ConstScalar_i32(ZERO_OFFSET("*")))));
+  return encoded(Int32, 0, 1.0f,
+                 shaped(gen_Shape(1, 1, 1, filled(DIM("Bias", 3)) * 2),
+                        Op("ConvLayer.opt.bias_scale_shuff", "TotalScale", bias)));
+}
+
+Cond takes(DType activations) {
+  return DTYPE("Activations") == activations && DTYPE("*") == activations && DTYPE("Weights") == QUint8;
+}
+
 // ---- The chain
 
 void into_the_chain() {
   Tree const conv = Op("ConvLayer_valid", layer);
-  Tree const scale =
-      encoded(Float32, 0, 1.0f, of_channels(outputs, Op("ConvLayer.opt.conv_scale_from_weights", "Weights")));
-  auto const next = [&](char const* name) {
-    return Op(name, "Activations", "Weights", "Stride", "Bias", scale, "Scale");
-  };
-  auto const takes = [](Ex<DType> activations) {
-    return DTYPE("Activations") == activations && DTYPE("*") == activations && DTYPE("Weights") == QUint8;
+  auto const next = [](char const* name) {
+    return Op(name, "Activations", "Weights", "Stride", "Bias", weight_scale(), "Scale");
   };
   auto const filter_below = [](Size rows, Size columns) { return height < rows && width < columns; };
   Tree const on = next("ConvLayer_valid.opt.tmp");
@@ -170,52 +203,59 @@ void into_the_chain() {
        next("ConvLayer_stride2.opt.tmp"));
 }
 
-void signed_weights() {
-  auto const converted = [](std::string_view op, Size stored_depth) {
-    Tree const inverse = encoded(QInt32, 0, 0x1p-16f,
-                                 of_channels(DIM("WeightScale", 3), Op("invscale_to_qi32", "WeightScale")));
-    Tree const long_codes = gen_ConstScalar_i32(INT(IF(DTYPE("Activations") == QUInt16, 1, 0)));
-    return encoded(QInt8, 0, STEPSIZE("Weights"),
-                   shaped(gen_Shape(height, width, stored_depth, outputs),
-                          Op(op, "Weights", "Stride", inverse, long_codes)));
+void through_the_chain() {
+  Tree const long_codes = gen_ConstScalar_i32(INT(IF(DTYPE("Activations") == QUInt16, 1, 0)));
+  auto const weights = [&](std::string_view op, Size stored_depth) {
+    return signed_weights(op, stored_depth, list("Stride"), list(long_codes));
   };
-  Tree const unpacked = converted("ConvLayer.opt.convert_weights_to_signed", filled(depth));
-  Tree const packed = converted("ConvLayer.opt.convert_weights_to_signed.packed", ROUNDUP(depth, 4));
-  Tree const step = gen_ConstScalar_f32(STEPSIZE("Weights") * STEPSIZE("Activations") / STEPSIZE("*"));
-  Tree const total = like("WeightScale", Op("ConvLayer.opt.combine_scales", "WeightScale", "Scale", step));
-
-  Tree const conv =
-      Op("ConvLayer_valid.opt.tmp", "Activations", "Weights", "Stride", "Bias", "WeightScale", "Scale");
+  Tree const unpacked = weights("ConvLayer.opt.convert_weights_to_signed", filled(depth));
+  Tree const packed = weights("ConvLayer.opt.convert_weights_to_signed.packed", ROUNDUP(depth, 4));
+  Trees const constants = list("Stride", "Bias", "WeightScale", "Scale");
+  Tree const conv = Op("ConvLayer_valid.opt.tmp", "Activations", "Weights", constants);
   auto const next = [&](Tree weights) {
-    return Op("ConvLayer_valid.opt.tmp1", "Activations", weights, "Stride", "Bias", "WeightScale", total);
+    return Op("ConvLayer_valid.opt.tmp1", "Activations", weights, "Stride", "Bias", "WeightScale",
+              total_scale());
   };
   rule(4001, conv, depth > 28, next(unpacked));
   rule(4001, conv, depth <= 28 || (width == 1 && height == 1 && strides_are(1)), next(packed));
-  rule(4001,
-       Op("ConvLayer_stride2.opt.tmp", "Activations", "Weights", "Stride", "Bias", "WeightScale", "Scale"),
-       ALWAYS, Op("ConvLayer_stride2.opt.tmp1", "Activations", unpacked, "Bias", "WeightScale", total));
+  rule(4001, Op("ConvLayer_stride2.opt.tmp", "Activations", "Weights", constants), ALWAYS,
+       Op("ConvLayer_stride2.opt.tmp1", "Activations", unpacked, "Bias", "WeightScale", total_scale()));
+
+  Trees const scales = list("Bias", "WeightScale", "TotalScale");
+  for (DType const type : {QUint8, QUInt16}) {
+    rule(4002, Op("ConvLayer_valid.opt.tmp1", "Activations", "Weights", "Stride", scales),
+         DTYPE("Activations") == type,
+         Op("ConvLayer_valid.opt.tmp2", "Activations", "Weights", "Stride", scales_and_biases(type)));
+    rule(4002, Op("ConvLayer_stride2.opt.tmp1", "Activations", "Weights", scales),
+         DTYPE("Activations") == type,
+         Op("ConvLayer_stride2.opt.tmp2", "Activations", "Weights", scales_and_biases(type)));
+  }
 }
 
-void scales_and_biases() {
-  auto const prepared = [](std::string_view op, float step) {
-    Tree const bias = encoded(
-        QInt32, 0, STEPSIZE("Activations") * STEPSIZE("Weights") * step,
-        of_channels(DIM("Bias", 3), Op(op, "Bias", "Weights", gen_ConstScalar_i32(ZERO_OFFSET("Activations")),
-                                       "WeightScale", "TotalScale", gen_ConstScalar_i32(ZERO_OFFSET("*")))));
-    return encoded(Int32, 0, 1.0f,
-                   shaped(gen_Shape(1, 1, 1, filled(DIM("Bias", 3)) * 2),
-                          Op("ConvLayer.opt.bias_scale_shuff", "TotalScale", bias)));
-  };
-  for (auto const& [type, op, step] : {std::tuple(QUint8, "ConvLayer.opt.convert_bias", 1.0f),
-                                       std::tuple(QUInt16, "ConvLayer.opt.convert_bias_16b", 256.0f)}) {
-    Trees const constants = list("Bias", "WeightScale", "TotalScale");
-    rule(4002, Op("ConvLayer_valid.opt.tmp1", "Activations", "Weights", "Stride", constants),
-         DTYPE("Activations") == type,
-         Op("ConvLayer_valid.opt.tmp2", "Activations", "Weights", "Stride", prepared(op, step)));
-    rule(4002, Op("ConvLayer_stride2.opt.tmp1", "Activations", "Weights", constants),
-         DTYPE("Activations") == type,
-         Op("ConvLayer_stride2.opt.tmp2", "Activations", "Weights", prepared(op, step)));
-  }
+// Dilated filters go the same way, beside the others.
+void dilated_layers() {
+  Tree const conv = Op("ConvLayer_valid.dilated", layer, "Dilation");
+  constexpr uint32_t most_taps = 63;  // of rows and columns together
+  for (DType const type : {QUint8, QUInt16})
+    rule(4000, conv, takes(type) && strides_are(1) && height + width <= most_taps,
+         Op("DilatedConvLayer_valid.opt.tmp", "Activations", "Weights", "Bias", weight_scale(), "Scale",
+            "Dilation"));
+  Tree const weights = signed_weights("DilatedConvLayer.opt.convert_weights_to_signed", filled(depth));
+  rule(4001,
+       Op("DilatedConvLayer_valid.opt.tmp", "Activations", "Weights", "Bias", "WeightScale", "Scale",
+          "Dilation"),
+       ALWAYS,
+       Op("DilatedConvLayer_valid.opt.tmp1", "Activations", weights, "Bias", "WeightScale", total_scale(),
+          "Dilation"));
+  for (DType const type : {QUint8, QUInt16})
+    rule(
+        4002,
+        Op("DilatedConvLayer_valid.opt.tmp1", "Activations", "Weights", "Bias", "WeightScale", "TotalScale",
+           "Dilation"),
+        DTYPE("Activations") == type,
+        Op("DilatedConvLayer_valid.opt.tmp2", "Activations", "Weights", scales_and_biases(type), "Dilation"));
+  rule(4003, Op("DilatedConvLayer_valid.opt.tmp2", "Activations", "Weights", "ScaleBias", "Dilation"), ALWAYS,
+       on_matrix_unit("DilatedConvLayer_valid_s1.opt", list("Dilation")));
 }
 
 void kernels_by_stride() {
@@ -289,8 +329,8 @@ void moves() {
 void conv_layer_rules() {
   columns_with_stride_2();
   into_the_chain();
-  signed_weights();
-  scales_and_biases();
+  through_the_chain();
+  dilated_layers();
   kernels_by_stride();
   moves();
   few_channels();

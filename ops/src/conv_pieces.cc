@@ -15,6 +15,7 @@ namespace {
 
 Trees const constants = list("Weights", "Stride", "Bias", "Scale");
 Trees const layer = list("Activations", constants);
+Tree const dilated = Op("ConvLayer_valid.dilated", layer, "Dilation");
 Size const filter_rows = DIM("Weights", 0), filter_columns = DIM("Weights", 1), depth = DIM("Weights", 2),
            outputs = DIM("Weights", 3);
 Size const images = DIM("Activations", 0), rows = DIM("Activations", 1), columns = DIM("Activations", 2),
@@ -139,6 +140,7 @@ void cut_into_images() {
   for (char const* const name : {"ConvLayer_stride2", "ConvLayer_valid", "ConvLayer_valid_relu",
                                  "ConvLayer_valid_relu6", "ConvLayer_valid.split.tmp"})
     split(2003, Op(name, layer), 0, 1, {"Activations"});
+  split(2003, dilated, 0, 1, {"Activations"});
   split(2003, Op("ConvLayer_SpaceToDepth_stride2", "A", "Filter", "Image"), 0, 1, {"A"});
 }
 
@@ -150,6 +152,10 @@ void cut_into_channels() {
   split(2005, Op("ConvLayer_valid", layer), 3, at_once, of_outputs, !half_floats && sees_all_channels);
   split(2005, Op("ConvLayer_valid", layer), 3, Band{input_column, true}.channels(),
         {"Activations", "Weights", "Bias", "Scale"}, !sees_all_channels);
+
+  split(2005, dilated, 3, at_once, of_outputs, sees_all_channels);
+  split(2004, dilated, 3, Band{input_column, true}.channels(), {"Activations", "Weights", "Bias", "Scale"},
+        !sees_all_channels);
 
   // 32 channels of the image are 128 of its phases.
   Tree const slice = AUTOSPLIT_SLICE(
@@ -193,6 +199,11 @@ void cut_into_rows() {
   for (char const* const name : {"ConvLayer_valid_relu", "ConvLayer_valid_relu6", "ConvLayer_valid",
                                  "DepthwiseConvLayer_valid", "DepthwiseConvLayer_valid_relu"})
     split(2008, Op(name, layer), 1, TILE_HEIGHT, {{"Activations", rows_read}});
+
+  Tree const under_dilated =
+      AUTOSPLIT_SLICE("Activations", conv_split_start_valid("I", "Activations", "Weights", "Stride"),
+                      conv_split_size_valid_dil("I", "Activations", "Weights", "Stride", "Dilation"));
+  split(2008, dilated, 1, TILE_HEIGHT, {{"Activations", under_dilated}});
 
   auto const from = [](Size row) { return gen_Shape(0, row, 0, 0); };
   Tree const of_phases = gen_Shape(images, SIZE("I") - 1 + (filter_rows + 1) / 2, columns, channels);

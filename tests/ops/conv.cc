@@ -70,5 +70,41 @@ TEST(Convolutions, OfCodesAreRightEverywhere) {
   }
 }
 
+// Filters are [rows, columns, channels, 1], and the last operand is the dilation.
+OpCase depthwise(Layer const& l, Format in, Format weights, Format out) {
+  auto const plain = [=](Nodes const& in, coords c) {
+    double sum = in[3].at({0, 0, 0, c[3]});
+    for (uint32_t y = 0; y < l.filter[0]; ++y)
+      for (uint32_t x = 0; x < l.filter[1]; ++x)
+        sum += in[1].at({y, x, c[3], 0}) * in[0].at({c[0], c[1] * l.stride_h + y * l.dilation_h,
+                                                     c[2] * l.stride_w + x * l.dilation_w, c[3]});
+    return float(sum * in[4].at({0, 0, 0, c[3]}));
+  };
+  OpCase all = layer("DepthwiseConvLayerWithDilation", l, in, weights, out);
+  all.operands.push_back(constant({1, 1, 1, 2}, integers, {float(l.dilation_h), float(l.dilation_w)}));
+  all.results[0].plain = plain;
+  return all;
+}
+
+TEST(Convolutions, DepthwiseOnesAreRightEverywhere) {
+  for (Layer const& l : {Layer{{1, 9, 17, 70}, {3, 3, 70, 1}, {1, 7, 15, 70}},
+                         Layer{{2, 15, 17, 40}, {3, 3, 40, 1}, {2, 7, 8, 40}, 2, 2},
+                         Layer{{1, 15, 17, 40}, {5, 5, 40, 1}, {1, 6, 7, 40}, 2, 2},
+                         Layer{{1, 15, 17, 40}, {4, 3, 40, 1}, {1, 6, 8, 40}, 2, 2},
+                         Layer{{1, 20, 21, 40}, {9, 9, 40, 1}, {1, 6, 7, 40}, 2, 2},
+                         Layer{{1, 15, 17, 40}, {3, 3, 40, 1}, {1, 13, 8, 40}, 1, 2},
+                         Layer{{1, 15, 18, 40}, {3, 3, 40, 1}, {1, 11, 14, 40}, 1, 1, 2, 2},
+                         Layer{{1, 15, 17, 40}, {3, 3, 40, 1}, {1, 7, 13, 40}, 1, 1, 4, 2},
+                         Layer{{1, 15, 17, 40}, {3, 3, 40, 1}, {1, 7, 9, 40}, 1, 1, 4, 4}}) {
+    expect_right_everywhere(depthwise(l, floats, floats, floats));
+    OpCase bytes_case = depthwise(l, finer_bytes, weight_codes, sums);
+    bytes_case.details.tolerance = 1;
+    expect_right_everywhere(bytes_case);
+    OpCase words_case = depthwise(l, finer_words, weight_codes, long_sums);
+    words_case.details.tolerance = 24;
+    expect_right_everywhere(words_case);
+  }
+}
+
 }  // namespace
 }  // namespace test

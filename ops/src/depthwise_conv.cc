@@ -1,0 +1,354 @@
+// Depthwise convolutions: every channel has a filter of its own.
+//
+// With stride 1 they run on the matrix unit, as ordinary convolutions whose filters are zero but for one
+// input channel; the kernel sees that. The others run on the vector unit, which has weights, scales and an
+// image layout of its own for them.
+#include "include/op_unit.h"
+#include "include/rule_families.h"
+#include "include/rule_shapes.h"
+#include "internal_includes/conv_constants.h"
+#include "kernels/crouton_to_2x2.h"
+#include "kernels/dwconv.h"
+
+using namespace cls;
+using namespace conv_constants;
+using kernels::view;
+
+// ---- Weights
+
+// An output channel of the ordinary filter sees the input channel of its own number among 32, and no other.
+int dwconv_weights_to_convweights(Tensor& out, Tensor const& weights) {
+  coords const to = view_of(out).size, from = view_of(weights).size;
+  int const axis = from[3] == 1 ? 2 : 3;  // of the channels
+  if (to[0] != from[0] || to[1] != from[1] || to[2] != std::min(to[3], group) || to[3] != from[axis] ||
+      from[5 - axis] != 1)
+    return status::error;
+  pointwise(
+      out, [](float) { return 0.0f; }, out);
+  for (uint32_t c = 0; c < to[3]; ++c) {
+    coords start = {}, const_size = {to[0], to[1], 1, 1};
+    start[axis] = c;
+    assign_repeated(part(out, {0, 0, c % group, c}, const_size), part(weights, start, const_size));
+  }
+  return 0;
+}
+int weights_dw2full(Tensor& out, Tensor const& weights) {
+  return dwconv_weights_to_convweights(out, weights);
+}
+
+// For the vector unit: numbers of 10 bits, the low bytes of up to three columns and then their upper bits.
+// All groups of columns but the first leave their first place empty.
+int dwconv_weights_rearrange(dwUWeights& out, QuantUint8 const& weights, Tensor const& reversed) {
+  auto const [rows, columns, channels, multiplier] = view_of(weights).size;
+  coords const to = view_of(out).size;
+  constexpr uint32_t in_group = 4, slots = 3;
+  uint32_t const groups = to[1] / in_group, all_rows = to[0];
+  if (to[0] < rows || groups < kernels::dwconv_column_groups(columns) || filled(to[2]) < filled(channels) ||
+      multiplier != 1)
+    return status::error;
+  auto* const bytes = static_cast<uint8_t*>(out.raw_data());
+  std::memset(bytes, 0, out.total_storage_bytes());
+  auto const* const codes = static_cast<uint8_t const*>(weights.raw_data());
+  bool const reverse = int(value(reversed)) != 0;
+  for (uint32_t h = 0; h < rows; ++h)
+    for (uint32_t c = 0; c < channels; ++c)
+      for (uint32_t w = 0; w < columns; ++w) {
+        uint32_t const of = w == 0 ? 0 : (w - 1) / 2, place = w - 2 * of,
+                       slot = reverse ? slots - 1 - place : place;
+        uint8_t* const word =
+            bytes + ((c / group * all_rows + h) * groups + of) * in_group * group + c % group * in_group;
+        int32_t const weight = codes[(h * columns + w) * channels + c] - weights.interface_offset();
+        word[slot] = uint8_t(weight);
+        word[slots] |= uint8_t((weight >> 8 & 3) << 2 * slot);
+      }
+  return 0;
+}
+
+// ---- Scales and biases
+
+int dwconv_combine_scales(PlainFloat& out, PlainFloat const& scale, Tensor const& factor) {
+  uint32_t const n = view_of(scale).size[3];
+  float* const total = elements<float>(out, n);
+  float const* const of_channel = elements<float>(scale, n);
+  if (!total || !of_channel) return status::error;
+  std::fill_n(total, view_of(out).size[3], value(factor));
+  for (uint32_t c = 0; c < n; ++c) total[c] *= or_one(of_channel[c]);
+  return 0;
+}
+
+namespace {
+
+// A scale as 14 bits below an implicit one, and a power of two above 2^-126.
+struct Mantissa {
+  uint32_t exponent, fraction;
+  explicit Mantissa(float scale) {
+    constexpr uint32_t half_of_last_bit = 256;
+    uint32_t const bits = std::bit_cast<uint32_t>(usable(scale)) + half_of_last_bit;
+    exponent = bits >> 23 & 255, fraction = bits >> 9 & 0x3FFF;
+  }
+};
+constexpr uint32_t exponent_of_half = 126;
+
+}  // namespace
+
+// The shift to the right that the smallest scale needs; all channels have it in common.
+int dwconv_scaledown_by2(Int32& out, PlainFloat const& total) {
+  uint32_t const n = view_of(total).size[3];
+  int32_t* const shift = elements<int32_t>(out, 1);
+  float const* const scales = elements<float>(total, n);
+  if (!shift || !scales) return status::error;
+  *shift = 0;
+  for (uint32_t c = 0; c < n; ++c)
+    *shift = std::max(*shift, int32_t(exponent_of_half) - int32_t(Mantissa(scales[c]).exponent));
+  return 0;
+}
+
+int dwconv_bias_convert(QuantInt32& out, Tensor const& bias, QuantUint8 const& weights,
+                        PlainFloat const& total, Tensor const& zero_in, Tensor const& zero_out) {
+  auto const [rows, columns, channels, multiplier] = view_of(weights).size;
+  uint32_t const n = view_of(bias).size[3];
+  int32_t* const result = elements<int32_t>(out, n);
+  float const* const scales = elements<float>(total, n);
+  if (!result || !scales || channels < n) return status::error;
+  auto const* const codes = static_cast<uint8_t const*>(weights.raw_data());
+  int32_t const zero = int32_t(value(zero_in));
+  float const offset = value(zero_out);
+  std::fill_n(result, view_of(out).size[3], out.interface_offset());
+  for (uint32_t c = 0; c < n; ++c) {
+    int32_t sum = 0;
+    for (uint32_t i = 0; i < rows * columns; ++i) sum += codes[i * channels + c] - weights.interface_offset();
+    float const own = value(bias, {0, 0, 0, c}) * part_used(scales[c]) * out.interface_scale_recip();
+    result[c] = kernels::saturate<int32_t>(int64_t(kernels::to_int(own)) + out.interface_offset() -
+                                           int64_t(zero) * sum + nearest(offset / usable(scales[c])));
+  }
+  return 0;
+}
+
+int dwconv_scale_bias_shuff(Int32& out, PlainFloat const& total, Int32 const& shift, QuantInt32 const& bias) {
+  uint32_t const n = view_of(bias).size[3];
+  int32_t* const words = elements<int32_t>(out, 2 * uint64_t(filled(n)));
+  float const* const scales = elements<float>(total, n);
+  int32_t const* const biases = elements<int32_t>(bias, n);
+  if (!words || !scales || !biases) return status::error;
+  int32_t const down = int32_t(value(shift));
+  for (uint32_t c = 0; c < n; ++c) {
+    Mantissa const m(scales[c]);
+    int32_t const up = std::clamp(int32_t(m.exponent) - int32_t(exponent_of_half) + down, 0, 63);
+    int32_t* const of_group = words + c / group * 2 * group + c % group;
+    of_group[0] = int32_t(0x4000 + m.fraction) << 16 | up;
+    of_group[group] = biases[c];
+  }
+  return 0;
+}
+
+// ---- Layers
+
+// Some rows and columns may be added, which only meet weights of 0. They keep what they hold.
+template <class Out, class In> int crouton_convert(Out& out, In const& in, Tensor const&) {
+  view const to = view_of(out), from = view_of(in);
+  if (!contains(out, {}, from.size) || !starts_at_block(to)) return status::error;
+  crouton_to_2x2(to, from);
+  return 0;
+}
+
+namespace {
+
+int convolve(LayoutTensor& out, LayoutTensor const& in, LayoutTensor const& weights, Tensor const& stride,
+             Tensor const& groups, Tensor const& shift) {
+  view const to = view_of(out), from = view_of(in);
+  auto const step = [&](int axis) { return std::max<uint32_t>(uint32_t(stride.dim(axis)), 1); };
+  kernels::dwconv_filter const f = {.size = uint32_t(weights.dim(0)),
+                                    .stride_h = step(1),
+                                    .stride_w = step(2),
+                                    .weights = weights.raw_data(),
+                                    .groups = elements<int32_t>(groups, 2 * uint64_t(filled(to.size[3]))),
+                                    .shift = uint32_t(int32_t(value(shift)))};
+  auto const fits = [&](int axis, uint32_t by) {
+    return from.size[axis] >= f.size && to.size[axis] == (from.size[axis] - f.size) / by + 1;
+  };
+  bool const sound =
+      f.size - 1 < f.most_size && f.groups && fits(1, f.stride_h) && fits(2, f.stride_w) &&
+      to.size[0] == from.size[0] && to.size[3] == from.size[3] && starts_at_block(to) &&
+      from.first[3] % group == 0 &&
+      weights.total_storage_bytes() >= kernels::dwconv_weight_bytes(f.size) * (filled(to.size[3]) / group);
+  if (!sound) return status::error;
+  dwconv(to, from, f);
+  return 0;
+}
+
+float products_cost(Cost const&, Op const* op) {
+  auto const [b, h, w, d] = view_of(*op->get_input_output(0, false)).size;
+  auto const [rows, columns, channels, one] = view_of(*op->get_input_output(1, true)).size;
+  return float(b * h * w * d * rows * columns) / 128;
+}
+
+}  // namespace
+
+template <class T>
+int dwconv3x3_layer_quant(T& out, T const& in, dwUWeights const& weights, Tensor const& stride,
+                          Int32 const& groups, Int32 const& shift) {
+  return convolve(out, in, weights, stride, groups, shift);
+}
+template <class Out, class In>
+int dwconv_layer_quant(Out& out, In const& in, dwUWeights const& weights, Tensor const& stride,
+                       Int32 const& groups, Int32 const& shift) {
+  return convolve(out, in, weights, stride, groups, shift);
+}
+
+void depthwise_conv_ops() {
+  Cost const cost = {products_cost, 1};
+  op<dwconv_weights_to_convweights>("DepthwiseConvLayer.opt.conv_weights");
+  op<weights_dw2full>("Weights_DW2Full");
+  op<dwconv_combine_scales>("DepthwiseConvLayer.opt.combine_scales");
+  op<dwconv_scaledown_by2>("DepthwiseConvLayer.opt.scaleby2");
+  op<dwconv_weights_rearrange>("DepthwiseConvLayer.opt.rearrange_weights");
+  op<dwconv_bias_convert>("DepthwiseConvLayer.opt.convert_bias");
+  op<dwconv_scale_bias_shuff>("DepthwiseConvLayer.opt.bias_scale_shuff");
+  Cost const by_elements = {output_elements, 1 / 128.0f};
+  op<crouton_convert<QUint8Crouton2x2_TCM, QUint8Crouton_TCM>>("DepthwiseConvLayer.opt.to_crouton2x2",
+                                                               by_elements, uses_zel);
+  op<crouton_convert<QUint8WideCrouton2x2_TCM, QUint8WideCrouton_TCM>>("DepthwiseConvLayer.opt.to_crouton2x2",
+                                                                       by_elements, uses_zel);
+  each_class<QUint8Crouton_TCM, QUint8WideCrouton_TCM, QUint16Crouton_TCM>(
+      [&]<class T>() { op<dwconv3x3_layer_quant<T>>("DepthwiseConv3x3Layer_valid.opt", cost, uses_zel); });
+  each_pair<OutIn<QUint8Crouton_TCM, QUint8Crouton2x2_TCM>,
+            OutIn<QUint8WideCrouton_TCM, QUint8WideCrouton2x2_TCM>,
+            OutIn<QUint16Crouton_TCM, QUint16Crouton_TCM>>([&]<class Out, class In>() {
+    op<dwconv_layer_quant<Out, In>>("DepthwiseConvLayer_valid.opt", cost, uses_zel);
+  });
+}
+
+namespace rules {
+
+namespace {
+
+Trees const layer = list("Activations", "Weights", "Stride", "Bias", "Scale");
+Size const rows = DIM("Weights", 0), columns = DIM("Weights", 1), channels = DIM("Weights", 2);
+Cond const codes =
+    (DTYPE("Activations") == QUint8 || DTYPE("Activations") == QUInt16) && DTYPE("Weights") == QUint8;
+Cond const one_filter = DIM("Weights", 3) == 1;
+Cond strides_are(Size n) { return DIM("Stride", 1) == n && DIM("Stride", 2) == n; }
+
+Tree full_weights(std::string_view op) {
+  return typed("Weights", shaped(gen_Shape(rows, columns, MIN(channels, 32), channels), Op(op, "Weights")));
+}
+Tree as_convolution(std::string_view weights) {
+  return Op("ConvLayer_valid", "Activations", full_weights(weights), "Stride", "Bias", "Scale");
+}
+
+void on_vector_unit() {
+  // The constants, each from those before.
+  Size const groups = ROUNDUP(DIM("Bias", 3), 32);
+  Tree const step = gen_ConstScalar_f32(STEPSIZE("Weights") * STEPSIZE("Activations") / STEPSIZE("*"));
+  Tree const total = encoded(Float32, 0, 1.0f,
+                             shaped(gen_Shape(1, 1, 1, ROUNDUP(DIM("Scale", 3), 32)),
+                                    Op("DepthwiseConvLayer.opt.combine_scales", "Scale", step)));
+  Tree const shift = encoded(
+      Int32, 0, 1.0f, shaped(gen_Shape(1, 1, 1, 1), Op("DepthwiseConvLayer.opt.scaleby2", "TotalScale")));
+  Tree const bias = encoded(
+      QInt32, 0, STEPSIZE("Activations") * STEPSIZE("Weights"),
+      shaped(gen_Shape(1, 1, 1, groups),
+             Op("DepthwiseConvLayer.opt.convert_bias", "Bias", "Weights", "TotalScale",
+                gen_ConstScalar_i32(ZERO_OFFSET("Activations")), gen_ConstScalar_i32(ZERO_OFFSET("*")))));
+  Tree const scale_bias =
+      encoded(Int32, 0, 1.0f,
+              shaped(gen_Shape(1, 1, 1, groups * 2),
+                     Op("DepthwiseConvLayer.opt.bias_scale_shuff", "TotalScale", "Shift", bias)));
+
+  // Where the encoding does not clamp, the activation of a layer stays behind it.
+  Cond const odd_or_square = DTYPE("Activations") == QUint8 || rows == columns;
+  Cond const takes = codes && DTYPE("*") == DTYPE("Activations") && (strides_are(1) || strides_are(2)) &&
+                     rows >= 3 && rows <= 7 && columns >= 3 && columns <= 7 && one_filter && odd_or_square;
+  Tree const on = Op("DepthwiseConvLayer_valid.opt.tmp", "Activations", "Weights", "Stride", "Bias", total);
+  rule(4000, Op("DepthwiseConvLayer_valid", layer), takes, on);
+  rule(4000, Op("DepthwiseConvLayer_valid_relu", layer), takes && clamped_by_encoding("*", 0.0f), on);
+  Tree const clamp = Op("ReluMinMax", Op("DepthwiseConvLayer_valid", layer), gen_ConstScalar_f32(0.0f),
+                        gen_ConstScalar_f32(INFINITY));
+  rule(2001, Op("DepthwiseConvLayer_valid_relu", layer), codes && !clamped_by_encoding("*", 0.0f), clamp);
+
+  Trees const constants = list("Stride", "Bias", "TotalScale");
+  rule(4001, Op("DepthwiseConvLayer_valid.opt.tmp", "Activations", "Weights", constants), ALWAYS,
+       Op("DepthwiseConvLayer_valid.opt.tmp1", "Activations", "Weights", constants, shift));
+  rule(4002, Op("DepthwiseConvLayer_valid.opt.tmp1", "Activations", "Weights", constants, "Shift"), ALWAYS,
+       Op("DepthwiseConvLayer_valid.opt.tmp2", "Activations", "Weights", "Stride", scale_bias, "Shift"));
+
+  // The vector unit knows odd squares only, for 8 bits; more rows and columns have weights of 0.
+  Size const longest = MAX(rows, columns), side = ROUNDUP(longest + 1, 2) - 1;
+  auto const rearranged = [](Size height, Size width, int32_t reversed) {
+    return typed(
+        "Weights",
+        shaped(gen_Shape(height, MAX(4, width / 2 * 4), ROUNDUP(channels, 32), DIM("Weights", 3)),
+               Op("DepthwiseConvLayer.opt.rearrange_weights", "Weights", gen_ConstScalar_i32(reversed))));
+  };
+  Tree const ready =
+      Op("DepthwiseConvLayer_valid.opt.tmp2", "Activations", "Weights", "Stride", "ScaleBias", "Shift");
+  auto const next = [](Tree weights) {
+    return Op("DepthwiseConvLayer_valid.opt.tmp3", "Activations", weights, "Stride", "ScaleBias", "Shift",
+              gen_ShapeOf("Weights"));
+  };
+  rule(4003, ready, DTYPE("Activations") == QUint8, next(rearranged(side, side, 0)));
+  rule(4003, ready, DTYPE("Activations") == QUInt16, next(rearranged(rows, columns, 1)));
+
+  Trees const operands = list("Weights", "Stride", "ScaleBias", "Shift");
+  Tree const in_vtcm = like("Activations", Op(croutons.into, "Activations"));
+  Tree const last = Op("DepthwiseConvLayer_valid.opt.tmp3", "Activations", operands, "Filter");
+  rule(4004, last, rows == 3, Op(croutons.out_of, Op("DepthwiseConv3x3Layer_valid.opt", in_vtcm, operands)));
+  rule(4004, last, rows > 3,
+       Op(croutons.out_of, Op("DepthwiseConvLayer_valid.opt.tmp4", in_vtcm, operands, "Filter")));
+
+  Size const more_rows = rows - DIM("Filter", 0), more_columns = rows - DIM("Filter", 1);
+  Tree const image = gen_Shape(DIM("Activations", 0), DIM("Activations", 1) + more_rows,
+                               DIM("Activations", 2) + more_columns, DIM("Activations", 3));
+  Tree const mixed =
+      typed("Activations", shaped(image, Op("DepthwiseConvLayer.opt.to_crouton2x2", "Activations",
+                                            gen_Shape(more_rows, more_columns, 0, 0))));
+  Tree const general = Op("DepthwiseConvLayer_valid.opt.tmp4", "Activations", operands, "Filter");
+  rule(4005, general, DTYPE("Activations") == QUint8, Op("DepthwiseConvLayer_valid.opt", mixed, operands));
+  rule(4005, general, DTYPE("Activations") == QUInt16,
+       Op("DepthwiseConvLayer_valid.opt", "Activations", operands));
+}
+
+}  // namespace
+
+void depthwise_conv_rules() {
+  Tree const conv = Op("DepthwiseConvLayer_valid", layer);
+  rule(2001, conv, codes && strides_are(1) && rows + columns < 64 && one_filter,
+       as_convolution("DepthwiseConvLayer.opt.conv_weights"));
+  rule(4000, conv,
+       codes && DTYPE("Activations") == QUint8 && strides_are(2) && (columns > 7 || rows > 7) &&
+           columns < 17 && rows < 17 && one_filter,
+       as_convolution("DepthwiseConvLayer.opt.conv_weights"));
+  on_vector_unit();
+
+  // What neither unit takes runs in real numbers: floats, and strides that differ.
+  rule(4100, conv, one_filter, as_convolution("Weights_DW2Full"));
+  rule(4100, Op("DepthwiseConvLayer_valid_relu", layer), one_filter,
+       Op("ConvLayer_valid_relu", "Activations", full_weights("Weights_DW2Full"), "Stride", "Bias", "Scale"));
+
+  // Dilated ones. Every second row and column is an image of its own, which an ordinary layer works on.
+  Tree const dilated = Op("DepthwiseConvLayerWithDilation", layer, "Dilation");
+  Int const dh = CONST_INT("Dilation", 0), dw = CONST_INT("Dilation", 1);
+  Cond const sound = dh >= 1 && dw >= 1 && DIM("*", 3) == DIM("Activations", 3);
+  rule(2001, dilated, sound && (dh > 1 || dw > 1),
+       Op("ConvLayerWithDilation", "Activations", full_weights("Weights_DW2Full"), "Stride", "Bias", "Scale",
+          "Dilation"));
+  Size const images = DIM("Activations", 0), depth = DIM("Activations", 3), apart = INT(dh * dw) + Size(0);
+  Size const h = ROUNDUP(DIM("Activations", 1), dh + Size(0)),
+             w = ROUNDUP(DIM("Activations", 2), dw + Size(0));
+  Size const out_h = h / dh + 1 - rows, out_w = w / dw + 1 - columns;
+  auto const of_image = [](Tree size, Tree x) { return typed("Activations", shaped(size, x)); };
+  Tree const whole = gen_Shape(images, h, w, depth);
+  Tree const padded = of_image(whole, Op("Pad_shape", "Activations", gen_Shape(0, 0, 0, 0), whole));
+  Tree const apart_images = of_image(gen_Shape(images * apart, h / dh, w / dw, depth),
+                                     Op("SpaceToBatch", padded, "Dilation", gen_Shape(1, 1, 4, 2)));
+  Tree const results =
+      shaped(gen_Shape(images * apart, out_h, out_w, depth),
+             Op("DepthwiseConvLayer_valid", apart_images, "Weights", "Stride", "Bias", "Scale"));
+  Tree const together =
+      shaped(gen_Shape(images, out_h * dh, out_w * dw, depth), Op("BatchToSpace", results, "Dilation"));
+  rule(2001, dilated, sound && strides_are(1) && (dh == 2 || dw == 2) && DTYPE("Activations") != Float16,
+       Op("AlignedSlice", together, gen_Shape(0, 0, 0, 0)));
+  rule(2001, dilated, dh == 1 && dw == 1, conv);
+}
+
+}  // namespace rules
