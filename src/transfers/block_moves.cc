@@ -68,14 +68,28 @@ bool holds_any(Tensor const& t, BlockSet const& blocks) {
   return found;
 }
 
+bool is_part_of_block(fa::FancyAllocator& allocator, Tensor const& t) {
+  auto const* const with_blocks = dynamic_cast<LayoutTensor const*>(&t);
+  if (!with_blocks || with_blocks->def().layout.storage == LayoutDef::blocked) return false;
+  fa::BlockRecord const* const block = allocator.block(t.raw_data());
+  return block && t.total_storage_bytes() < block->size;
+}
+
 BlockMove::Moved BlockMove::moved(Tensor const& t, Tensor const& current) {
   if (!blocks_of_any.is(&t) || typeid(t) != typeid(current)) throw std::bad_cast();
   Moved result{current.reallocate_clone(graph_.allocator.get(), true), {}};
   std::span<void*> const old = BlockTable(t).blocks, now = BlockTable(*result.copy).blocks;
+  if (moving_.count(old[0]) && is_part_of_block(*graph_.allocator, t)) {
+    now[0] = nullptr;
+    result.copy->allocate_func(*graph_.allocator);
+    if (auto const [known, is_new] = new_blocks_.try_emplace(old[0]); is_new) known->value = now[0];
+    result.places = {0};
+    return result;
+  }
   // The allocator fills the entries that are null: one for each block that has no new place yet.
   for (uint32_t i = 0; i < old.size(); ++i) {
     if (!moving_.count(old[i])) continue;
-    bool const first_owner = new_blocks_.try_emplace(old[i]).second;
+    bool const first_owner = shared_.insert(old[i]);
     now[i] = first_owner ? nullptr : absent_block;
     if (first_owner) result.places.push_back(i);
   }

@@ -2,12 +2,15 @@
 #pragma once
 #include <map>
 
+#include "include/fa_alloc.h"
 #include "include/spillfill_types.h"
 
 namespace pelk {
 
 // Some blocks that move, and copies of the tensors that hold them. Each block gets one new place, whichever
-// tensors share it: with the first of them.
+// tensors share it: with the first of them. But a flat tensor that is only a part of its block gets a place
+// of its own, since only the op that has made it knows where in the block it begins. So nobody may write into
+// such a block any more.
 class BlockMove {
  public:
   BlockMove(Graph& g, BlockSet const& blocks) : graph_(g), moving_(blocks) {}
@@ -28,12 +31,16 @@ class BlockMove {
   Graph& graph_;
   BlockSet const& moving_;
   TensorBlockReplacer new_blocks_;
+  BlockSet shared_;  // those that tensors share in their new places too
 };
 
 // Blocks that leave the fast memory, by the step of the run list before which they go. They come back for
 // their next use. Those that can't go stay.
 using SpillPlan = std::map<uint32_t, BlockSet>;
 GraphStatus insert_planned_spills(Graph&, SpillPlan const&);
+
+// Whether a tensor is flat, and its block larger than it is.
+bool is_part_of_block(fa::FancyAllocator&, Tensor const&);
 
 // Whether one of the blocks is in the tensor's table.
 bool holds_any(Tensor const&, BlockSet const&);

@@ -30,6 +30,7 @@ class SpillFillPass {
     void* id;  // changes with each fill
     uint64_t bytes;
     std::vector<uint32_t> uses;  // steps, ascending; from its last fill on
+    uint32_t last_write;         // the step
     bool pinned;                 // an op writes it ahead of time: it is counted, but never spilled
   };
   struct Version {
@@ -144,6 +145,7 @@ void SpillFillPass::survey(Op const& op, uint32_t step) {
         by_first_use_.push_back(&b);
       }
       if (b.uses.empty() || b.uses.back() != step) b.uses.push_back(step);
+      if (!input) b.last_write = step;
       b.pinned |= !input && writes_early;
     });
 }
@@ -217,8 +219,7 @@ void SpillFillPass::go_to(uint32_t step) {
 
 // The blocks that were used before the step and will be behind it. Those that are needed last come first.
 std::vector<SpillFillPass::Idle> SpillFillPass::idle_blocks(uint32_t step) const {
-  // Flat tensors that share a block may begin at different places of it, which only the ops that make them
-  // know. It can go while there is one of them, or while each is all of it.
+  // Flat tensors that share a block but aren't all of it come back apart. So none may be written any more.
   struct Holders {
     uint32_t all = 0, parts = 0;
   };
@@ -228,14 +229,17 @@ std::vector<SpillFillPass::Idle> SpillFillPass::idle_blocks(uint32_t step) const
     Tensor const& flat = *t->present().tensor;
     Holders& holders = flat_tensors[flat.raw_data()];
     ++holders.all;
-    holders.parts += flat.total_storage_bytes() != graph_.allocator->block(flat.raw_data())->size;
+    holders.parts += pelk::is_part_of_block(*graph_.allocator, flat);
   }
+  auto const can_go = [&](Block const& b) {
+    auto const* const flat = flat_tensors.find(b.id);
+    return !flat || flat->value.all == 1 || flat->value.parts == 0 || b.last_write < step;
+  };
   std::vector<Idle> idle;
   for (Block* const b : live_blocks_) {
     auto const next = std::ranges::lower_bound(b->uses, step);
     if (next == b->uses.begin() || next == b->uses.end() || *next == step) continue;
-    auto const* const flat = flat_tensors.find(b->id);
-    if (!flat || flat->value.all == 1 || flat->value.parts == 0) idle.push_back({*next, b});
+    if (can_go(*b)) idle.push_back({*next, b});
   }
   std::sort(idle.begin(), idle.end(), [](Idle const& a, Idle const& b) {
     return a.next_use != b.next_use ? a.next_use > b.next_use : a.block->id < b.block->id;
@@ -298,6 +302,11 @@ GraphStatus SpillFillPass::spill(std::span<Idle const> group, uint32_t step, siz
     std::optional<Version> rest;
     if (now.spill_duplicate) rest = {now.spill_duplicate, step - 1, next_number_++, nullptr};
     tensors[i]->note_pair(rest, filled);
+    if (!tensors[i]->flat) continue;
+    void* const place = now.fill->raw_data();
+    bool const apart = place != made.blocks.at(request.tensors[i].tensor->raw_data());
+    for (uint32_t s = back; apart && s <= tensors[i]->last_use; ++s)
+      in_use_[s] += tcm_bytes(*graph_.allocator->block(place));
   }
   return 0;
 }

@@ -181,15 +181,18 @@ TEST(SpillFill, PairsAndMovesThatCannotBeInserted) {
   EXPECT_EQ(order_of(g), "01");
 }
 
-// Where in their block parts begin, only the ops know that make them.
+// Parts of a block come back apart, so nobody may write into it any more.
 TEST(SpillFill, BlockOfSeveralFlatTensors) {
   struct {
     std::vector<uint32_t> views;  // bytes of each
-    bool whole_lives;
+    bool whole_lives, written_later;
     GraphStatus status;
-  } const cases[] = {
-      {{4096}, false, 0}, {{4096, 4096}, false, 14}, {{4096}, true, 14}, {{8192, 8192}, true, 0}};
-  for (auto const& [views, whole_lives, status] : cases) {
+  } const cases[] = {{{4096}, false, true, 0},
+                     {{4096, 4096}, false, false, 0},
+                     {{4096}, true, false, 0},
+                     {{8192, 8192}, true, true, 0},
+                     {{4096}, true, true, 14}};
+  for (auto const& [views, whole_lives, written_later, status] : cases) {
     test::BlockGraph g;
     Tensor const* const whole = g.add_op().write(MemoryClass::TCM, 8192);
     std::vector<Tensor const*> live;
@@ -197,9 +200,10 @@ TEST(SpillFill, BlockOfSeveralFlatTensors) {
     for (uint32_t const bytes : views)
       live.push_back(g.add_op({whole}, pelk::null_exec).write(MemoryClass::TCM, bytes, {whole->raw_data()}));
     g.add_op({g.add_op().write(MemoryClass::TCM, 8192)});
-    g.add_op(live);
+    test::BlockOp& last = g.add_op(live);
+    if (written_later) last.write(MemoryClass::TCM, views[0], {whole->raw_data()});
     g.expect_contents();
-    g.set_tcm_size(8192);
+    g.set_tcm_size(3 * 8192 / 2);
     EXPECT_EQ(g.graph.insert_spill_fill(), status);
     if (status) continue;
     ASSERT_EQ(g.allocator.allocate_tcm_blocks(g.run_list, false), 0);
@@ -208,28 +212,47 @@ TEST(SpillFill, BlockOfSeveralFlatTensors) {
   }
 }
 
-// A long way there and back, on which each tensor is also needed in another shape.
-TEST(SpillFill, TensorsAreNeededAgainBesideTheirAliases) {
+// A long way there and back, on which each tensor is needed again beside another form of it that lies in the
+// same place: all of it, or a half.
+TEST(SpillFill, TensorsAreNeededAgainBesideTheirViews) {
   constexpr uint32_t layers = 12, size = 32768;  // of which eight fit
   test::register_once<ops_in_tcm>();
   platform::slow_transfers const slow;
-  test::Client n;
-  n.graph().options.vtcm_mb = 1;
-  auto const node = [&](char const* op, std::vector<uint32_t> const& inputs) {
-    return n.node(op, inputs, {1, 1, 1, size}, DType::Float32);
-  };
-  std::vector<uint32_t> levels = {node("TestIntoTcm", {n.input({1, 1, 1, size}, DType::Float32)})}, aliases;
-  while (levels.size() < layers) {
-    aliases.push_back(node("ForceFormat_Flat", {levels.back()}));
-    levels.push_back(node("TestAddInTcm", {levels.back(), levels.back()}));
+  for (bool const halves : {false, true}) {
+    test::Client n;
+    n.graph().options.vtcm_mb = 1;
+    uint32_t const second = n.constant<float>(n.def({1, 1, 1, 1}, DType::Float32), {1});
+    uint32_t const extent = halves ? size / 2 : size;
+    auto const node = [&](char const* op, std::vector<uint32_t> const& inputs, uint32_t elements) {
+      return n.node(op, inputs, {1, 1, 1, elements}, DType::Float32);
+    };
+    auto const view = [&](uint32_t x) {
+      return halves ? node("TestHalf", {x, second}, extent) : node("ForceFormat_Flat", {x}, extent);
+    };
+    std::vector<uint32_t> levels = {node("TestIntoTcm", {n.input({1, 1, 1, size}, DType::Float32)}, size)},
+                          views;
+    while (levels.size() < layers) {
+      views.push_back(view(levels.back()));
+      levels.push_back(node("TestAddInTcm", {levels.back(), levels.back()}, size));
+    }
+    uint32_t sum = levels.back(), sum_of_views = view(sum);
+    for (uint32_t i = layers - 1; i-- > 0;) {
+      sum = node("TestAddInTcm", {sum, levels[i]}, size);
+      sum_of_views =
+          node("TestAddInTcm", {sum_of_views, node("TestAddInTcm", {view(sum), views[i]}, extent)}, extent);
+    }
+    n.output({node("TestOutOfTcm", {sum_of_views}, extent)});
+
+    float level = 1 << (layers - 1), total = level, expected = level;  // of an element that is 1
+    while ((level /= 2) >= 1) {
+      total += level;
+      expected += total + level;
+    }
+    std::vector<float> image(size, 1);
+    if (halves) std::fill_n(image.begin(), size / 2, 1000.f);
+    ASSERT_EQ(n.prepare(), 0) << halves;
+    EXPECT_EQ(n.run({bytes_of(image)})[0], bytes_of(std::vector<float>(extent, expected))) << halves;
   }
-  uint32_t sum = levels.back();
-  for (uint32_t i = layers - 1; i-- > 0;)
-    sum = node("TestAddInTcm", {node("TestAddInTcm", {sum, levels[i]}), aliases[i]});
-  n.output({node("TestOutOfTcm", {sum})});
-  ASSERT_EQ(n.prepare(), 0);
-  float const expected = 2048 + 2 * 2047;
-  EXPECT_EQ(n.run({bytes_of(std::vector<float>(size, 1))})[0], bytes_of(std::vector<float>(size, expected)));
 }
 
 // Through all of preparation, and as a client gets it.
