@@ -56,9 +56,9 @@ int continue_execution_fast(RunState&, Graph*);
 struct BGExecutionReturn {
   std::atomic<uint32_t> pending{0};
   int32_t result = 0;
-  // The least cycles that the work has taken in earlier runs, on a vector thread and where it was sent from.
-  static constexpr uint32_t unknown = ~0u;
-  uint32_t there = unknown, here = unknown;
+  // The least cycles that the work has taken in earlier runs, on a vector thread and where it was sent from,
+  // and how often it has run here.
+  uint32_t there = ~0u, here = ~0u, times_here = 0;
 };
 
 struct VectorWorkItem {

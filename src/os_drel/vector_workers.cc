@@ -46,10 +46,10 @@ nn_barrier everybody(1);
 int meet(void const*, Graph*) { return nn_barrier_wait(&everybody); }
 
 // Whether it costs less to do the work than to send it away. On another processor, light work mostly waits
-// for its data, so only a run here tells: that is tried where it cannot cost much.
+// for its data, so only runs here tell: a few are tried where they cannot cost much.
 bool is_light(BGExecutionReturn const& work) {
-  constexpr uint32_t light = 20'000, worth_a_try = 100'000;  // cycles
-  return work.here != work.unknown ? work.here < light : work.there < worth_a_try;
+  constexpr uint32_t light = 20'000, worth_a_try = 100'000, tries = 8;  // the first two in cycles
+  return work.here < light || (work.there < worth_a_try && work.times_here < tries);
 }
 
 }  // namespace
@@ -66,6 +66,7 @@ void send_to_vector_threads(VectorWorkItem const& work) {
 int os_spawn_workitem(void const* item, Graph*) {
   auto const& work = *static_cast<VectorWorkItem const*>(item);
   if (work.ret && is_light(*work.ret)) {
+    ++work.ret->times_here;
     perform(work, &BGExecutionReturn::here);
   } else {
     send_to_vector_threads(work);

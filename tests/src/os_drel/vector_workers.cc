@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <ctime>
 #include <set>
 #include <thread>
 
@@ -108,6 +109,33 @@ TEST(VectorWorkersThreaded, FinishAllEarlierWorkBeforeTheyMeet) {
     std::thread other(use);
     use();
     other.join();
+  }
+}
+
+TEST(VectorWorkersThreaded, SleepWhileThereIsNoWork) {
+  using namespace std::chrono_literals;
+  pool_of const pool(4);
+  pelk::run_on_all_vector_threads();
+  std::this_thread::sleep_for(20ms);
+  std::clock_t const before = std::clock();  // the time that the process has used
+  std::this_thread::sleep_for(50ms);
+  EXPECT_LT(std::clock() - before, CLOCKS_PER_SEC / 100);
+}
+
+TEST(VectorWorkersThreaded, LightWorkStaysWhereItIs) {
+  pool_of const pool(4);
+  static std::atomic<std::thread::id> runner;
+  pelk::RunFn const note_thread = [](void const*, Graph*) {
+    runner = std::this_thread::get_id();
+    return 0;
+  };
+  for (uint32_t const cycles : {100u, 10'000'000u}) {
+    BGExecutionReturn ret;
+    ret.there = ret.here = cycles;
+    VectorWorkItem const work{nullptr, note_thread, nullptr, &ret};
+    pelk::os_spawn_workitem(&work, nullptr);
+    EXPECT_EQ(pelk::wait_for_background(ret), 0);
+    EXPECT_EQ(runner.load() == std::this_thread::get_id(), cycles == 100);
   }
 }
 
