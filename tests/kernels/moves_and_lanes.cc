@@ -112,6 +112,26 @@ TEST(Copy, ReadsBackwardsAndAtADistance) {
   }
 }
 
+// A client's buffer may begin anywhere; the sanitizer tells of accesses that expect more.
+TEST(Copy, NeedsNoAlignment) {
+  for (coords const size : {coords{1, 2, 3, 1}, {1, 2, 3, 40}}) {
+    image const in(&tall_16, 2, size);
+    std::vector<char> memory(1 + 2 * 2 * 3 * 40);
+    void* const odd = memory.data() + (reinterpret_cast<uintptr_t>(memory.data()) % 2 == 0);
+    view const out = flat(&odd, 2, size),
+               turned = part(out, {0, 1, 2, size[3] - 1}, size, {1, ~0u, ~0u, ~0u});
+    for (view const& to : {turned, out}) {
+      copy(to, in.elements);
+      each_coords(size,
+                  [&](coords c) { ASSERT_EQ(std::memcmp(to.at<void>(c), in.elements.at<void>(c), 2), 0); });
+    }
+    image back(&tall_16, 2, size);
+    copy(back.elements, out);
+    each_coords(size,
+                [&](coords c) { ASSERT_EQ(*back.elements.at<uint16_t>(c), *in.elements.at<uint16_t>(c)); });
+  }
+}
+
 // Parts that fill their blocks go block by block, though their tables differ.
 TEST(CopyAndEach, TakeWholeBlocksOutOfLargerTensors) {
   coords const size = {2, 16, 8, 64};

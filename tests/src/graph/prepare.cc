@@ -87,6 +87,13 @@ class Preparation : public test::ScriptedGraph {
   bool just_after(std::string_view phase) const { return g->phases.back().name == phase; }
 };
 
+TEST_F(Preparation, NotesAPhaseThatIsSkipped) {
+  chain(g, {"Step"});
+  g->options.skip_optimize = true;
+  g->prepare();
+  EXPECT_EQ(std::ranges::count(phases(), "prepare_def_optimization"), 1);
+}
+
 TEST_F(Preparation, GoesThroughItsPhasesOnce) {
   chain(g, {"Step"});
   ASSERT_EQ(g->prepare(), 0);
