@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "include/log.h"
+#include "kernels/lanes.h"
 
 // One of 0 to 3; nothing, and a message, for anything else.
 inline std::optional<int> nn_axis(float named) {

@@ -1,8 +1,8 @@
 // Joins as clients name them, "TKA_Concat" and "TKA_Pack", become joins whose inputs suit each other: in one
 // encoding, and in whole blocks.
-#include "include/log.h"
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
+#include "internal_includes/nn_axis.h"
 
 namespace rules {
 
@@ -52,16 +52,11 @@ OpRef with_one_encoding(Replacement& r, OpDef const& op) {
 // A tensor with batch 1 in the place of which another axis of extent 1 is inserted.
 QuickShape packed(Replacement& r, OpDef const&, OpRef x, OpRef axis) {
   QuickShape shape = QuickShape::of(r.outdef(x));
-  int const wanted = r.getconst_int(axis, 0);
-  if (wanted < -4 || wanted > 3) {
-    log_line(
-        "tarsine/include/nn_axis:13:Axis value %d is out of range. Must be in the range -%d < axis < %d\n\n",
-        wanted, 4, 4);
-    return shape;
-  }
+  std::optional<int> const at = nn_axis(float(r.getconst_int(axis, 0)));
+  if (!at) return shape;
   auto const dims = shape.dims.begin();
-  std::rotate(dims, dims + 1, dims + 1 + (wanted < 0 ? wanted + 4 : wanted));
-  dims[wanted < 0 ? wanted + 4 : wanted] = 1;
+  std::rotate(dims, dims + 1, dims + 1 + *at);
+  dims[*at] = 1;
   return shape;
 }
 

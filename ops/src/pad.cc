@@ -47,14 +47,25 @@ int slicepad_shape_impl(T& out, T const& in, Shape4 const& before, Shape4 const&
   return copy_window(out, in, before, start, pad_code(out, pad));
 }
 
+static uint32_t first_element(Tensor const& t) {
+  uint32_t element = 0;
+  std::memcpy(&element, view_of(t).at<void>({}), view_of(t).order.bytes);
+  return element;
+}
+
 // The pad value is the first element of `zero`.
 template <class T, class Zero>
 int slicepad_shape_va_impl(T& out, T const& in, Shape4 const& before, Shape4 const& start, Shape4 const& size,
                            Zero const& zero) {
   if (size.dims != view_of(out).size || empty(view_of(zero))) return status::error;
-  uint32_t element = 0;
-  std::memcpy(&element, view_of(zero).template at<void>({}), view_of(zero).order.bytes);
-  return copy_window(out, in, before, start, element);
+  return copy_window(out, in, before, start, first_element(zero));
+}
+
+// Nothing but padding. In main memory it is flat, as most ops want it.
+int genpad_flat_impl(Tensor& out, Shape4 const&, Tensor const& zero) {
+  if (empty(view_of(zero)) || view_of(zero).order.bytes != view_of(out).order.bytes) return status::error;
+  fill(view_of(out), first_element(zero));
+  return 0;
 }
 
 // A window of croutons that begins in its first block where it does in the input's, so that whole rows of
@@ -157,6 +168,7 @@ void pad_ops() {
   using namespace cls;
   pad_ops_by_amounts();
   window_ops();
+  op<genpad_flat_impl>("GenPad_inplace", SNAIL);
   op<new_crouton_of_zero<QUint8Crouton>>("FillCrouton", DEFAULT, uses_zel);
   op<new_crouton_of_zero<QUint8WideCrouton>>("FillCrouton", DEFAULT, uses_zel);
   op<new_crouton_of_zero<QUint16Crouton>>("FillCrouton_h", DEFAULT, uses_zel);

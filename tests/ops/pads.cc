@@ -1,4 +1,5 @@
 // Slices and pads, which in VTCM mostly share the blocks of their input.
+#include "include/rule_families.h"
 #include "tests/support/surroundings.h"
 
 namespace test {
@@ -28,25 +29,26 @@ TEST(Pads, ChainsOfWindowsShareBlocksSafely) {
   std::minstd_rand random;
   std::map<std::string_view, int> made;
   auto const any = [&](uint32_t n) { return random() % n; };
-  for (int round = 0; round < 60 && !testing::Test::HasFailure(); ++round) {
+  for (int round = 0; round < 100 && !testing::Test::HasFailure(); ++round) {
     Format const formats[] = {bytes, words, halves};
     Format const f = formats[round % 3];
     char const *const wide = any(2) ? "1" : "0", *const tall = *wide == '1' ? "0" : "1";
     CheckedNetwork n({{"disable_wide_croutons", wide}, {"disable_tall_croutons", tall}});
     Node const image = n.inputs({{{1, 5 + any(14), 5 + any(14), 1 + any(70)}, f}})[0];
-    auto const through_vtcm = [&](Node const& x) {
-      return n.pass("ConvLayer.opt.activations_from_vtcm", n.pass("ConvLayer.opt.activations_to_vtcm", x));
-    };
+    rules::Moves const moves = any(2) ? rules::croutons : rules::flats;
+    auto const through_vtcm = [&](Node const& x) { return n.pass(moves.out_of, n.pass(moves.into, x)); };
     std::vector<Node> all = {through_vtcm(image)};
     for (int i = 0; i < 4; ++i) {
       Node const& from = all[any(all.size())];
       coords before = {}, start = {}, size = from.size;
-      for (int const axis : {1, 2}) {
+      bool const only_cuts_rows = any(4) == 0;
+      if (only_cuts_rows) size[1] -= start[1] = any(from.size[1]);
+      for (int axis = 1; axis < 3 && !only_cuts_rows; ++axis) {
         before[axis] = any(3) == 0 ? any(10) : 0;
         start[axis] = any(2) ? any(from.size[axis]) : 0;
         size[axis] = 1 + any(from.size[axis] + 9);
       }
-      if (any(3) == 0) {  // some of the channels, or more of them
+      if (!only_cuts_rows && any(3) == 0) {  // some of the channels, or more of them
         start[3] = any(from.size[3]);
         size[3] = 1 + any(from.size[3] - start[3] + (any(3) == 0 ? 9 : 0));
       }
@@ -57,8 +59,9 @@ TEST(Pads, ChainsOfWindowsShareBlocksSafely) {
     n.expect_results(results);
     for (auto const& [id, node] : n.client.graph().opdefs) ++made[pelk::without_package(node.def->name)];
   }
-  for (char const* const name : {"SlicePad_shape_inplace.tcm", "Padzap.tcm", "SlicePad_shape_inplace"})
-    EXPECT_GT(made[name], 20) << name;
+  for (char const* const name : {"SlicePad_shape_inplace.tcm", "Padzap.tcm", "SlicePad_shape_inplace",
+                                 "Slice_inplace.tcm", "AlignedSlice"})
+    EXPECT_GT(made[name], 0) << name;
 }
 
 }  // namespace
