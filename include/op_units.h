@@ -45,6 +45,8 @@ void conv_constant_ops();
 void conv_input_ops();
 void depthwise_conv_ops();
 // ---- Matrix products
+void matmul_ops();
+void matmul_opt_ops();
 // ---- Elementwise ops
 // ---- Activations and clamps
 void table_activation_ops();
@@ -102,6 +104,8 @@ void conv_piece_rules();
 void conv_layer_rules();
 void depthwise_conv_rules();
 // ---- Matrix products
+void matmul_rules();
+void matmul_opt_rules();
 // ---- Elementwise ops
 // ---- Activations and clamps
 void table_activation_rules();
@@ -167,6 +171,8 @@ inline constexpr OpUnit op_units[] = {
     {conv_input_ops, nullptr},
     {depthwise_conv_ops, rules::depthwise_conv_rules},
     // ---- Matrix products
+    {matmul_ops, rules::matmul_rules},
+    {matmul_opt_ops, rules::matmul_opt_rules},
     // ---- Elementwise ops
     // ---- Activations and clamps
     {table_activation_ops, rules::table_activation_rules},

@@ -33,4 +33,24 @@ void matmul_qu8xqx8_32_zel_inner(int32_t* out, uint8_t const* row, int8_t const*
   }
 }
 
+// The instruction wants one operand signed. So the row is lowered by 128, and what that takes off, 128 times
+// the sum of the weights, is summed beside it.
+void matmul_qu8xqu8_32_zel_inner(int32_t* out, uint8_t const* row, uint8_t const* weights,
+                                 int32_t const* offsets, uint32_t nc, uint32_t nd) {
+  using sums = vec<int32_t>;
+  vec<int8_t> const ones = vec<int8_t>{} + int8_t(1);
+  for (size_t j = 0; j < nc * 32; j += per_register<int32_t>) {
+    uint8_t const* const stream = weights + j / 32 * nd * 128 + j % 32 * 4;
+    sums products = {}, of_weights = {};
+    for (size_t k = 0; k < nd; ++k) {
+      auto const w = load<vec<uint8_t>>(stream + k * 128);
+      int32_t const four = int32_t(load<uint32_t>(row + 4 * k) ^ 0x80808080);
+      products = dot4(products, w, vec<int8_t>(sums{} + four));
+      of_weights = dot4(of_weights, w, ones);
+    }
+    auto const total = vec<uint32_t>(products) + 128 * vec<uint32_t>(of_weights);
+    store(out + j, load<vec<uint32_t>>(offsets + j) + total);
+  }
+}
+
 }  // namespace kernels

@@ -10,4 +10,8 @@ namespace kernels {
 void matmul_qu8xqx8_32_zel_inner(int32_t* out, uint8_t const* row, int8_t const* weights,
                                  int32_t const* offsets, uint32_t nc, uint32_t nd);
 
+// The same for unsigned weights.
+void matmul_qu8xqu8_32_zel_inner(int32_t* out, uint8_t const* row, uint8_t const* weights,
+                                 int32_t const* offsets, uint32_t nc, uint32_t nd);
+
 }  // namespace kernels

@@ -6,25 +6,27 @@
 // loop.
 #include "include/log.h"
 #include "include/op_unit.h"
-#include "include/rule_families.h"
+#include "internal_includes/real_matrix.h"
 
 namespace {
 
 using f32x32 = kernels::x32<float>;
 constexpr uint32_t lanes = 32, tile_pixels = 14;
 
-// The operands. Weights are [row, column, input channel, output channel].
+// The operands. Weights are [row, column, input channel, output channel], or the last two change places.
 struct Filter {
-  values weights, scale;
-  std::optional<values> bias;
+  values weights;
+  std::optional<values> scale, bias;
   float (*last)(float) = nullptr;  // what happens to each result
+  bool outputs_first = false;
 
   uint32_t rows() const { return weights.at.size[0]; }
   uint32_t columns() const { return weights.at.size[1]; }
-  uint32_t depth() const { return weights.at.size[2]; }
+  uint32_t depth() const { return weights.at.size[outputs_first ? 3 : 2]; }
+  uint32_t outputs() const { return weights.at.size[outputs_first ? 2 : 3]; }
   bool serves(uint32_t channels) const {
     coords const each = {1, 1, 1, channels};
-    return weights.at.size[3] >= channels && contains(scale, {}, each) &&
+    return outputs() >= channels && (!scale || contains(*scale, {}, each)) &&
            (!bias || contains(*bias, {}, each));
   }
 };
@@ -91,7 +93,8 @@ template <class Form> class Convolution {
 
   void start(uint32_t first_output, uint32_t n) {
     first_output_ = first_output, outputs_ = n;
-    read_channels(f_.scale, {0, 0, 0, first_output}, n, scale_);
+    std::fill_n(scale_, lanes, 1.0f);
+    if (f_.scale) read_channels(*f_.scale, {0, 0, 0, first_output}, n, scale_);
     std::fill_n(bias_, lanes, 0.0f);
     if (f_.bias) read_channels(*f_.bias, {0, 0, 0, first_output}, n, bias_);
     depthwise_ = find_depthwise();
@@ -118,7 +121,14 @@ template <class Form> class Convolution {
   }
 
   void read_weights(uint32_t fh, uint32_t fw, uint32_t c, uint32_t n) {
-    if (n) weights_.read(part(f_.weights, {fh, fw, c, first_output_}, {1, 1, n, outputs_}));
+    if (n == 0) return;
+    if (!f_.outputs_first)
+      return weights_.read(part(f_.weights, {fh, fw, c, first_output_}, {1, 1, n, outputs_}));
+    weights_.read(part(f_.weights, {fh, fw, first_output_, c}, {1, 1, outputs_, n}));
+    float by_output[lanes * lanes];
+    std::copy_n(weights_.x, n * outputs_, by_output);
+    for (uint32_t i = 0; i < n; ++i)
+      for (uint32_t o = 0; o < outputs_; ++o) weights_.x[i * outputs_ + o] = by_output[o * n + i];
   }
 
   void tile(coords at, uint32_t pixels) {
@@ -185,6 +195,15 @@ template <class Form> class Convolution {
   RealBlock<tile_pixels * lanes> pixels_;
   RealBlock<lanes * lanes> weights_;
 };
+
+}  // namespace
+
+void multiply_real(values const& out, values const& rows, RealMatrix const& m) {
+  Filter const f = {.weights = m.weights, .scale = {}, .bias = m.bias, .outputs_first = m.outputs_first};
+  if (!empty(out.at)) Convolution<Plain>(out, rows, f, Plain{1, 1}).run();
+}
+
+namespace {
 
 template <class Form> int convolve(Tensor& out, Tensor const& in, Filter const& f, Form const& form) {
   auto const [images, rows, columns, depth] = view_of(out).size;

@@ -1,0 +1,207 @@
+// Matrix products in real numbers, and the way of a client's products to the matrix unit: a fully connected
+// layer is a convolution of one pixel.
+#include "include/log.h"
+#include "include/op_unit.h"
+#include "include/rule_families.h"
+#include "include/rule_shapes.h"
+#include "internal_includes/real_matrix.h"
+
+using namespace cls;
+
+namespace {
+
+constexpr int bad_shapes = 2;
+
+// f(image, row of images) for each; the matrices lie in the last two axes.
+template <class F> void each_matrix(coords const& size, F f) {
+  for (uint32_t b = 0; b < size[0]; ++b)
+    for (uint32_t h = 0; h < size[1]; ++h) f(b, h);
+}
+
+// All rows of `in` by the same weights, [1, 1, outputs, inputs].
+int multiply(Tensor& out, Tensor const& in, Tensor const& weights, std::optional<values> bias) {
+  coords const from = view_of(in).size, to = view_of(out).size, of_weights = view_of(weights).size;
+  uint64_t const rows = uint64_t(from[0]) * from[1] * from[2];
+  if (from[0] == 0) return 0;
+  if (to[0] != 1 || to[1] != 1 || to[2] < rows || of_weights[2] < to[3]) return bad_shapes;
+  uint32_t done = 0;
+  each_matrix(from, [&](uint32_t b, uint32_t h) {
+    multiply_real(part(out, {0, 0, done, 0}, {1, 1, from[2], to[3]}),
+                  part(in, {b, h, 0, 0}, {1, 1, from[2], from[3]}),
+                  {.weights = weights, .bias = bias, .outputs_first = true});
+    done += from[2];
+  });
+  return 0;
+}
+
+}  // namespace
+
+template <class T> int batch_matmul(T& out, T const& a, T const& b) {
+  coords const to = view_of(out).size, rows = view_of(a).size, weights = view_of(b).size;
+  if (to != coords{rows[0], rows[1], rows[2], weights[3]} ||
+      weights != coords{rows[0], rows[1], rows[3], to[3]})
+    return bad_shapes;
+  auto const matrix = [](Tensor const& t, uint32_t image, uint32_t row) {
+    coords const size = view_of(t).size;
+    return part(t, {image, row, 0, 0}, {1, 1, size[2], size[3]});
+  };
+  each_matrix(rows, [&](uint32_t i, uint32_t h) {
+    multiply_real(matrix(out, i, h), matrix(a, i, h), {.weights = matrix(b, i, h)});
+  });
+  return 0;
+}
+
+template <class T> int matmul_impl(T& out, T const& in, T const& weights) {
+  if (in.dim(3) != weights.dim(3)) {
+    log_line("tarsine/ops/src/matmul:59:invalid matrix shapes");
+    return bad_shapes;
+  }
+  return multiply(out, in, weights, {});
+}
+
+template <class T> int matmul_bias_impl(T& out, T const& in, T const& weights, T const& bias) {
+  if (in.dim(3) != weights.dim(3)) {
+    log_line("tarsine/ops/src/matmul:95:invalid matrix shapes");
+    return bad_shapes;
+  }
+  if (view_of(bias).size != coords{1, 1, 1, uint32_t(out.dim(3))}) {
+    log_line("tarsine/ops/src/matmul:102:invalid bias depth %zu\n", size_t(bias.dim(3)));
+    return bad_shapes;
+  }
+  return multiply(out, in, weights, bias);
+}
+
+void matmul_ops() {
+  op<batch_matmul<Tensor>>("Batch_MatMul");
+  op<batch_matmul<PlainFloat>>("Batch_MatMul", SNAIL);
+  op<matmul_impl<Tensor>>("MatMul");
+  op<matmul_impl<PlainFloat>>("MatMul", SNAIL);
+  op<matmul_bias_impl<Tensor>>("MatMul_bias");
+  op<matmul_bias_impl<PlainFloat>>("MatMul_bias", SNAIL);
+  op<matmul_bias_impl<PlainFloat16>>("MatMul_bias");
+}
+
+namespace rules {
+
+namespace {
+
+Tree transposed(char const* x) {
+  return typed(x, shaped(gen_Shape(DIM(x, 0), DIM(x, 1), DIM(x, 3), DIM(x, 2)),
+                         Op("Transpose", x, gen_ConstMat_i32(1, {0, 1, 3, 2}))));
+}
+
+Cond half_floats(char const* a, char const* b) {
+  return DTYPE(a) == Float16 && DTYPE(b) == Float16 && DTYPE("*") == Float16;
+}
+
+// A product of two tensors becomes fully connected layers, one for each matrix of some rows and columns. Both
+// operands have what is summed along their depth.
+void products_of_tensors() {
+  Tree const named = Op("TKA_MatMul", "A", "B", "adj_A", "adj_B");
+  for (int const adjoint : {0, 1}) {
+    rule(500, named, CONST_INT("adj_A", 0) == adjoint,
+         Op("Batch_MatMul.A", adjoint ? transposed("A") : Tree("A"), "B", "adj_B"));
+    rule(501, Op("Batch_MatMul.A", "A", "B", "adj_B"), CONST_INT("adj_B", 0) == adjoint,
+         Op("Batch_MatMul.B", "A", adjoint ? Tree("B") : transposed("B")));
+  }
+  Tree const of_images = Op("Batch_MatMul.B", "A", "B"), of_rows = Op("Batch_MatMul.split", "A", "B"),
+             single = Op("Batch_MatMul.split1", "A", "B");
+  auto const piece = [](int axis) { return CHANGEDIM_SLICE("B", "I", axis); };
+  rule(502, of_images, ALWAYS,
+       AUTOSPLIT(0, "I", 1, Op("Batch_MatMul.split", CHANGEDIM_SLICE("A", "I"), CHANGEDIM_SLICE("B", "I"))));
+  rule(503, of_rows, ALWAYS,
+       AUTOSPLIT(1, "I", 1, Op("Batch_MatMul.split1", CHANGEDIM_SLICE("A", "I"), CHANGEDIM_SLICE("B", "I"))));
+  split(504, single, 2, 32, {{"A", CHANGEDIM_SLICE("A", "I")}}, !half_floats("A", "B"));
+  split(505, single, 3, 1024, {{"B", piece(2)}}, !half_floats("A", "B"));
+  Tree const no_bias = shaped(gen_Shape(1, 1, 1, DIM("B", 2)),
+                              encoded(QInt32, 0, 1.0f, Op("Nop", gen_ConstArr_i32(0, DIM("B", 2)))));
+  rule(506, single, ALWAYS, Op("TKA_FullyConnected", "A", "B", no_bias));
+}
+
+// Rows as long as those of the weights.
+QuickShape fc_input_shape(Replacement& r, OpDef const&, OpRef x, OpRef weights) {
+  OutputDef const &in = r.outdef(x), &w = r.outdef(weights);
+  uint64_t elements = 1;
+  for (uint32_t const n : in.dims()) elements *= n;
+  uint32_t const length = w.rank == 4 ? w.max_sizes[3] : 0;
+  if (length == 0 || elements % length != 0 || elements / length > UINT32_MAX)
+    throw std::runtime_error("a fully connected layer has other weights than inputs");
+  return {4, {1, 1, uint32_t(elements / length), length}};
+}
+
+void fully_connected() {
+  Trees const layer = list("Activations", "Weights", "Bias");
+  Tree const named = Op("TKA_FullyConnected", layer), bound = LET("FC", named);
+  Cond const codes = DTYPE("FC") == DTYPE("*") && (DTYPE("*") == QUint8 || DTYPE("*") == QUInt16);
+  rule(0, Op("TKA_Relu", bound), codes && clamped_by_encoding("*", 0.0f), named, when_fold_relu);
+  // Only this encoding has the upper limit: whoever wants another one finds it kept.
+  rule(0, Op("TKA_ReluMinMax", bound, "Min", "Max"),
+       codes && clamped_by_encoding("*", CONST_FLOAT("Min", 0), CONST_FLOAT("Max", 0)),
+       Op("Requantize", named), when_fold_relu);
+
+  Tree const product = Op("MatMul_bias", layer);
+  rule(1000, named, ALWAYS, product);
+  rule(1000, Op("BiasAdd", Op("MatMul", "Activations", "Weights"), "Bias"), ALWAYS, product);
+
+  // Inputs become rows, whatever extents they had, and so do the results.
+  Tree const shape = CALL(fc_input_shape, "Activations", "Weights");
+  Tree const rows_of_input = typed("Activations", shaped(shape, Op("Reshape.fc", "Activations")));
+  Size const elements =
+      DIM("Activations", 0) * DIM("Activations", 1) * DIM("Activations", 2) * DIM("Activations", 3);
+  Tree const result = gen_Shape(1, 1, elements / DIM("Weights", 3), DIM("*", 3));
+  for (char const* const name : {"MatMul", "MatMul_bias"}) {
+    Trees constants = list("Weights");
+    if (name == std::string_view("MatMul_bias")) constants.push_back("Bias");
+    std::string const done = std::string(name) + ".tmp";
+    rule(1001, Op(name, "Activations", constants), ALWAYS,
+         Op("Reshape", shaped(result, Op(done, rows_of_input, constants))));
+    rule(1002, Op(done, "Activations", constants), ALWAYS, Op(name, "Activations", constants));
+  }
+
+  Tree const rows = Op("MatMul_bias", "Input", "Weights", "Bias");
+  Tree const filter = typed("Weights", shaped(gen_Shape(1, 1, DIM("Weights", 3), DIM("Weights", 2)),
+                                              Op("Transpose", "Weights", gen_ConstMat_i32(1, {0, 1, 3, 2}))));
+  Tree const as_convolution = Op("ConvLayer_valid", "Input", filter, gen_Shape(1, 1, 1, 1), "Bias",
+                                 gen_ConstArr_f32(1.0f, DIM("*", 3)));
+  constexpr uint32_t most_half_floats = 4194304;
+  split(1002, rows, 3, 32, {{"Weights", CHANGEDIM_SLICE("Weights", "I", 2)}, "Bias"},
+        half_floats("Input", "Weights") && DIM("Weights", 2) * DIM("Weights", 3) > most_half_floats);
+  rule(1003, rows, half_floats("Input", "Weights"), as_convolution);
+  Size const in_croutons = DIM("Input", 0) * ROUNDUP(DIM("Input", 1), TILE_HEIGHT) *
+                           ROUNDUP(DIM("Input", 2), TILE_HEIGHT / ELEMENTSIZE("Input")) *
+                           ROUNDUP(DIM("Input", 3), 32);
+  rule(1003, rows,
+       DTYPE("Input") == DTYPE("*") && (DTYPE("*") == QUint8 || DTYPE("*") == QUInt16) &&
+           DTYPE("Weights") == QUint8 && in_croutons < VTCM_SIZE / 2,
+       as_convolution, when_short_conv);
+
+  Tree const fine_bias = shaped(
+      "Bias", encoded(QInt32, 0, STEPSIZE("Activations") * STEPSIZE("Weights"), Op("Requantize", "Bias")));
+  rule(1009, product, DTYPE("Bias") == QUint8, Op("MatMul_bias", "Activations", "Weights", fine_bias));
+}
+
+// The reshape of their inputs keeps to fast memory where the layer is there.
+void reshapes_of_inputs() {
+  Tree const reshape = Op("Reshape.fc", "In");
+  rule(1004, reshape, same_shape("In", "*"), "In");
+  rule(1010, reshape,
+       DIM("In", 3) == DIM("*", 3) && DIM("In", 2) == 1 && DIM("In", 1) == 1 && DIM("*", 1) == 1 &&
+           DIM("In", 0) != 1 && DIM("*", 2) != 1,
+       Op("Reshape_B2W", "In"));
+  auto const is = [](Ex<DType> type) { return DTYPE("In") == type && DTYPE("*") == type; };
+  Cond const fits = (is(QUint8) || is(QUInt16) || is(Float16)) && fits_vtcm({{"In"}, {"*"}});
+  auto const in_vtcm = [](Tree x) { return Op("ForceFormat_Crouton", Op("Reshape.fc", x)); };
+  rule(4010, Op(croutons.into, reshape), fits, in_vtcm(like("In", Op(croutons.into, "In"))));
+  rule(4010, Op("Reshape.fc", Op(croutons.out_of, "In")), fits, Op(croutons.out_of, in_vtcm("In")));
+  rule(5000, reshape, ALWAYS, Op("Reshape", "In"));
+}
+
+}  // namespace
+
+void matmul_rules() {
+  products_of_tensors();
+  fully_connected();
+  reshapes_of_inputs();
+}
+
+}  // namespace rules

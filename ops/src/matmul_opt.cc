@@ -1,0 +1,361 @@
+// Quantized matrix products on the vector unit: bytes by bytes into sums of 32 bits, then codes again.
+//
+// Weights are stored in blocks of 32 outputs, four inputs side by side for each. What the codes of 0 add to
+// the sums, and the bias, is one vector of offsets.
+#include <numeric>
+
+#include "include/log.h"
+#include "include/op_unit.h"
+#include "include/rule_families.h"
+#include "include/rule_shapes.h"
+#include "internal_includes/conv_constants.h"
+#include "kernels/matmul.h"
+
+using namespace cls;
+using conv_constants::elements;
+using kernels::saturate, kernels::matmul_qu8xqx8_32_zel_inner, kernels::matmul_qu8xqu8_32_zel_inner;
+
+namespace {
+
+constexpr int bad_shapes = 2;
+constexpr uint32_t block = 32, side_by_side = 4;  // outputs and inputs
+
+constexpr uint32_t filled(uint32_t n, uint32_t unit) { return (n + unit - 1) / unit * unit; }
+
+bool is_repacked(coords const& size) { return size[2] == block && size[3] == side_by_side; }
+
+// A ratio of two step sizes as the vector unit multiplies by it: a shift to the left and 31 bits of fraction.
+struct Ratio {
+  int up = 0;
+  int64_t fraction;
+  explicit Ratio(float r) {
+    if (r > 1) up = std::min<int>(std::bit_cast<uint32_t>(r) >> 23 & 255, 126 + 31) - 126;
+    float const scaled = std::round(std::ldexp(r, 31 - up));
+    fraction = scaled < 0x1p31f ? int64_t(scaled) : INT32_MAX;  // a NaN, too
+  }
+  // `half` is added before the last 31 bits are dropped.
+  int64_t operator()(int64_t x, int64_t half) const {
+    return int64_t((__int128(x) * (fraction << up) + half) >> 31);
+  }
+};
+constexpr int64_t to_nearest = 1 << 30;
+
+// ---- The product
+
+int multiply(LayoutTensor& out, LayoutTensor const& in, LayoutTensor const& weights,
+             LayoutTensor const& offsets) {
+  coords const w = view_of(weights).size;
+  if (!is_repacked(w)) {
+    log_line(
+        "tarsine/ops/src/matmul_opt:412:matmul_qu8xqx8_zel_impl got invalid weight shape: "
+        "[%zu,%zu,%zu,%zu]\n",
+        size_t(w[0]), size_t(w[1]), size_t(w[2]), size_t(w[3]));
+    return bad_shapes;
+  }
+  coords const from = view_of(in).size, to = view_of(out).size;
+  uint32_t const rows = from[2], length = from[3], blocks = w[0], quads = w[1];
+  bool const is_signed = weights.def().dtype == DType::QInt8;
+  uint64_t const outputs = uint64_t(blocks) * block;
+  auto const* const added = elements<int32_t>(offsets, outputs);
+  if (from[0] != 1 || from[1] != 1 || to[2] < rows || to[3] != outputs || !added ||
+      filled(length, side_by_side) / side_by_side != quads || (is_signed && length % side_by_side))
+    return bad_shapes;
+
+  auto const* const stored = static_cast<uint8_t const*>(weights.raw_data());
+  int32_t const zero_in = in.interface_offset(), zero = weights.interface_offset();
+  for (uint32_t r = 0; r < rows; ++r) {
+    auto const* row = static_cast<uint8_t const*>(in.raw_data()) + size_t(r) * length;
+    int32_t* const result = static_cast<int32_t*>(out.raw_data()) + r * outputs;
+    if (is_signed) {
+      matmul_qu8xqx8_32_zel_inner(result, row, reinterpret_cast<int8_t const*>(stored), added, blocks, quads);
+      continue;
+    }
+    uint32_t const whole = length / side_by_side;
+    int64_t sum = 0;
+    for (uint32_t k = 0; k < length; ++k) sum += row[k];
+    // The last inputs, beside which the row ends, are multiplied one by one.
+    if (whole == quads) {
+      matmul_qu8xqu8_32_zel_inner(result, row, stored, added, blocks, quads);
+    } else {
+      for (uint32_t o = 0; o < outputs; ++o) {
+        uint32_t total = uint32_t(added[o]);
+        uint8_t const* const of_output =
+            stored + (size_t(o / block) * quads * block + o % block) * side_by_side;
+        for (uint32_t k = 0; k < length; ++k)
+          total += row[k] * of_output[k / side_by_side * block * side_by_side + k % side_by_side];
+        result[o] = int32_t(total);
+      }
+    }
+    auto const of_zeros = uint32_t(int64_t(zero) * (int64_t(length) * zero_in - sum));
+    for (uint32_t o = 0; o < outputs; ++o) result[o] = int32_t(uint32_t(result[o]) + of_zeros);
+  }
+  return 0;
+}
+
+}  // namespace
+
+template <class Out, class In, class W>
+int matmul_qu8xqx8_32_zel_wrapper(Out& out, In const& in, W const& weights, Out const& offsets) {
+  return multiply(out, in, weights, offsets);
+}
+// In fast memory, but for the offsets.
+template <class W>
+int matmul_qu8xqx8_32_in_vtcm(QuantInt32_TCM& out, QuantUint8_TCM const& in, W const& weights,
+                              QuantInt32 const& offsets) {
+  return multiply(out, in, weights, offsets);
+}
+
+// ---- Its constants
+
+template <class T> int repack_matmul_weights(T& out, T const& in) {
+  coords const to = view_of(out).size, from = view_of(in).size;
+  if (!is_repacked(to)) {
+    log_line(
+        "tarsine/ops/src/matmul_opt:176:matmul weight repack got invalid weight repack shape: "
+        "[%zu,%zu,%zu,%zu]\n",
+        size_t(to[0]), size_t(to[1]), size_t(to[2]), size_t(to[3]));
+    return bad_shapes;
+  }
+  if (from[0] != 1 || from[1] != 1 || uint64_t(to[0]) * block != from[2] ||
+      uint64_t(to[1]) * side_by_side != from[3])
+    return bad_shapes;
+  for (uint32_t i = 0; i < to[0]; ++i)
+    for (uint32_t t = 0; t < to[1]; ++t)
+      if (int const status =
+              assign_repeated(part(out, {i, t, 0, 0}, {1, 1, block, side_by_side}),
+                              part(in, {0, 0, i * block, t * side_by_side}, {1, 1, block, side_by_side})))
+        return status;
+  return 0;
+}
+
+namespace {
+
+// How much is added behind the last element of each axis, for "Pad".
+int amounts_behind(Tensor& out, uint32_t columns, uint32_t channels) {
+  if (view_of(out).size != coords{1, 1, 4, 2}) return bad_shapes;
+  pointwise(
+      out, [](float) { return 0.0f; }, out);
+  *view_of(out).at<int32_t>({0, 0, 2, 1}) = int32_t(columns);
+  *view_of(out).at<int32_t>({0, 0, 3, 1}) = int32_t(channels);
+  return 0;
+}
+uint32_t missing(uint32_t n, uint32_t unit) { return filled(n, unit) - n; }
+
+}  // namespace
+
+template <class T> int gen_weight_paddings(Int32& out, T const& in) {
+  return amounts_behind(out, missing(in.dim(2), block), missing(in.dim(3), side_by_side));
+}
+template <class T> int gen_gemmsumA_paddings(Int32& out, T const& in) {
+  return amounts_behind(out, 0, missing(in.dim(2), block));
+}
+template <class T> int gen_bias_paddings(Int32& out, T const& in) {
+  return amounts_behind(out, 0, missing(in.dim(3), block));
+}
+
+// What the code of 0 of the activations adds to each output, taken off again.
+template <class W, class Out>
+int matmul_ZEL_compute_in_offset_vec(Out& out, W const& weights, Tensor const& zero_in) {
+  auto const [b, h, outputs, length] = view_of(weights).size;
+  if (b != 1 || h != 1) {
+    log_line(
+        "tarsine/ops/src/matmul_opt:218:matmul_ZEL_compute_in_offset_vec got invalid weight shape: "
+        "[%zu,%zu,%zu,%zu]\n",
+        size_t(b), size_t(h), size_t(outputs), size_t(length));
+    return bad_shapes;
+  }
+  int32_t* const result = elements<int32_t>(out, outputs);
+  if (!result) return bad_shapes;
+  using Code = std::conditional_t<pelk::tensor_kind<W>.dtype == DType::QInt8, int8_t, uint8_t>;
+  auto const* codes = static_cast<Code const*>(weights.raw_data());
+  int32_t const zero = int32_t(value(zero_in));
+  std::fill_n(result, view_of(out).size[3], 0);
+  for (uint32_t o = 0; o < outputs; ++o, codes += length)
+    result[o] = int32_t(-int64_t(zero) * std::accumulate(codes, codes + length, int64_t(0)));
+  return 0;
+}
+
+template <class Out, class In>
+int matmul_add_bias_to_weight_sum_impl(Out& out, In const& weight_sum, Out const& bias) {
+  uint32_t const n = view_of(bias).size[3];
+  auto const is_vector = [](Tensor const& t) { return t.dim(0) == 1 && t.dim(1) == 1 && t.dim(2) == 1; };
+  if (!is_vector(out) || !is_vector(weight_sum) || !is_vector(bias) || weight_sum.dim(3) != n ||
+      out.dim(3) < n) {
+    log_line("tarsine/ops/src/matmul_opt:274:matmul_add_bias_to_weight_sum got invalid shapes!");
+    auto const tell = [](char const* text, Tensor const& t) {
+      log_line(text, ssize_t(t.dim(0)), ssize_t(t.dim(1)), ssize_t(t.dim(2)), ssize_t(t.dim(3)));
+    };
+    tell("tarsine/ops/src/matmul_opt:276:matmul_add_bias_to_weight_sum weight_sum shape [%zdx%zdx%zdx%zd]\n",
+         weight_sum);
+    tell("tarsine/ops/src/matmul_opt:278:matmul_add_bias_to_weight_sum bias shape [%zdx%zdx%zdx%zd]\n", bias);
+    tell("tarsine/ops/src/matmul_opt:280:matmul_add_bias_to_weight_sum output shape [%zdx%zdx%zdx%zd]\n",
+         out);
+    return bad_shapes;
+  }
+  float const step = out.interface_scale(), sum_step = weight_sum.interface_scale(),
+              bias_step = bias.interface_scale();
+  if (sum_step != step)
+    log_line(
+        "tarsine/ops/src/matmul_opt:289:matmul_add_bias_to_weight_sum weight sum scale: %f != output scale: "
+        "%f\n",
+        sum_step, step);
+  if (bias.interface_offset() != 0 || out.interface_offset() != 0)
+    log_line(
+        "tarsine/ops/src/matmul_opt:298:matmul_add_bias_to_weight_sum 0!= bias_offset: %d or 0!= out_offset: "
+        "%d\n",
+        bias.interface_offset(), out.interface_offset());
+  int32_t* const result = elements<int32_t>(out, n);
+  int32_t const *const sums = elements<int32_t>(weight_sum, n), *const biases = elements<int32_t>(bias, n);
+  if (!result || !sums || !biases) return bad_shapes;
+  constexpr float about_equal = 1e-5f;
+  bool const rescales = std::abs(step - bias_step) > about_equal;
+  Ratio const ratio(bias_step / step);
+  std::fill_n(result, out.dim(3), 0);
+  for (uint32_t i = 0; i < n; ++i)
+    result[i] = saturate<int32_t>(sums[i] + (rescales ? ratio(biases[i], to_nearest) : int64_t(biases[i])));
+  return 0;
+}
+
+// ---- From sums to codes
+
+template <class Out, class In> int rescale_matmul_wrapper(Out& out, In const& in) {
+  using Code = std::conditional_t<pelk::tensor_kind<Out>.dtype == DType::QInt16, int16_t, uint8_t>;
+  constexpr bool bytes = std::is_same_v<Code, uint8_t>;
+  coords const from = view_of(in).size;
+  uint64_t const n = uint64_t(from[0]) * from[1] * from[2] * from[3];
+  Code* const to = elements<Code>(out, n);
+  auto const* const sums = elements<int32_t>(in, n);
+  if (!to || !sums) return status::error;
+  Ratio const ratio(in.interface_scale() / out.interface_scale());
+  int64_t const half = bytes ? 0 : to_nearest, factor = ratio.fraction,
+                offset = bytes ? out.interface_offset() : 0;
+  if (ratio.up == 0)
+    for (uint64_t i = 0; i < n; ++i) to[i] = saturate<Code>(((sums[i] * factor + half) >> 31) + offset);
+  else
+    for (uint64_t i = 0; i < n; ++i) to[i] = saturate<Code>(ratio(sums[i], half) + offset);
+  return 0;
+}
+
+void matmul_opt_ops() {
+  char const* const product = "MatMul_u8_x8";
+  auto const row = [=]<class Out, class In, class W>() {
+    op<matmul_qu8xqx8_32_zel_wrapper<Out, In, W>>(product, DEFAULT, uses_zel);
+  };
+  row.operator()<QuantInt32_TCM, QuantUint8_TCM, QuantInt8_TCM>();
+  row.operator()<QuantInt32, QuantUint8, QuantInt8>();
+  row.operator()<QuantInt32, QuantUint8, QuantInt8_TCM>();
+  row.operator()<QuantInt32_TCM, QuantUint8_TCM, QuantUint8_TCM>();
+  row.operator()<QuantInt32, QuantUint8, QuantUint8>();
+  row.operator()<QuantInt32, QuantUint8, QuantUint8_TCM>();
+  row.operator()<QuantInt32_TCM, QuantUint8_TCM, QuantUint8>();
+  row.operator()<QuantInt32_TCM, QuantUint8, QuantInt8_TCM>();
+  row.operator()<QuantInt32_TCM, QuantUint8, QuantUint8_TCM>();
+  each_class<QuantInt8_TCM, QuantUint8_TCM>(
+      [=]<class W>() { op<matmul_qu8xqx8_32_in_vtcm<W>>(product, DEFAULT, uses_zel); });
+
+  each_class<QuantUint8, QuantUint8_TCM, QuantInt8, QuantInt8_TCM>(
+      []<class T>() { op<repack_matmul_weights<T>>("MatMul_ZEL_weight_repacking"); });
+  each_class<QuantInt8, QuantInt8_TCM, QuantUint8, QuantUint8_TCM>(
+      []<class T>() { op<gen_weight_paddings<T>>("MatMul_ZEL_weight_pad"); });
+  each_class<QuantInt8, QuantInt8_TCM, QuantUint8, QuantUint8_TCM>(
+      []<class T>() { op<gen_gemmsumA_paddings<T>>("MatMul_ZEL_gemmsumA_pad"); });
+  each_pair<OutIn<QuantInt32, QuantUint8>, OutIn<QuantInt32_TCM, QuantUint8_TCM>,
+            OutIn<QuantInt32, QuantInt8>, OutIn<QuantInt32_TCM, QuantInt8_TCM>>(
+      []<class Out, class W>() { op<matmul_ZEL_compute_in_offset_vec<W, Out>>("MatMul_ZEL_in_offset_vec"); });
+  each_pair<OutIn<QuantInt32, QuantInt32>, OutIn<QuantInt32_TCM, QuantInt32_TCM>,
+            OutIn<QuantInt32_TCM, QuantInt32>>([]<class Out, class In>() {
+    op<matmul_add_bias_to_weight_sum_impl<Out, In>>("MatMul_add_bias_to_weight_sum");
+  });
+  each_class<QuantInt32, QuantInt32_TCM>([]<class T>() { op<gen_bias_paddings<T>>("MatMul_ZEL_bias_pad"); });
+
+  each_pair<OutIn<QuantUint8_TCM, QuantInt32_TCM>, OutIn<QuantUint8, QuantInt32>>([]<class Out, class In>() {
+    op<rescale_matmul_wrapper<Out, In>>("MatMul_ZEL_qu8_rescale", DEFAULT, uses_zel);
+  });
+  each_pair<OutIn<QuantInt16_TCM, QuantInt32_TCM>, OutIn<QuantInt16, QuantInt32>>([]<class Out, class In>() {
+    op<rescale_matmul_wrapper<Out, In>>("MatMul_ZEL_qi16_rescale", DEFAULT, uses_zel);
+  });
+}
+
+namespace rules {
+
+namespace {
+
+Cond usable(char const* weights) {
+  return DTYPE(weights) == QUint8 || (DTYPE(weights) == QInt8 && ZERO_OFFSET(weights) == 0);
+}
+// The products that end in "MatMul_u8_x8".
+Cond taken() {
+  Cond const sums = (DTYPE("*") == QInt16 || DTYPE("*") == QInt32) && ZERO_OFFSET("*") == 0;
+  return DTYPE("Input") == QUint8 && DIM("Input", 3) % 4 == 0 && usable("Weights") &&
+         (DTYPE("*") == QUint8 || sums);
+}
+Size const outputs = DIM("Weights", 2), length = DIM("Weights", 3);
+Tree vector_of(Size n, Tree x) { return shaped(gen_Shape(1, 1, 1, n), x); }
+Real const step_of_sums = STEPSIZE("Input") * STEPSIZE("Weights");
+
+// A sum of two products is one, of longer rows.
+void joined_products() {
+  Tree const first = Op("MatMul_bias", "Input", "Weights", "Bias"),
+             second = Op("MatMul", "More", "More_weights");
+  auto const alike = [](char const* a, char const* b) {
+    return STEPSIZE(a) == STEPSIZE(b) && ZERO_OFFSET(a) == ZERO_OFFSET(b) && DTYPE(a) == DTYPE(b) &&
+           DIM(a, 0) == DIM(b, 0) && DIM(a, 1) == DIM(b, 1) && DIM(a, 2) == DIM(b, 2);
+  };
+  auto const joined = [](char const* a, char const* b) {
+    return typed(a, shaped(gen_Shape(DIM(a, 0), DIM(a, 1), DIM(a, 2), DIM(a, 3) + DIM(b, 3)),
+                           Op("Concat", gen_ConstScalar_i32(3), a, b)));
+  };
+  rule(1010, Op("Add", first, second),
+       alike("Input", "More") && alike("Weights", "More_weights") && usable("Weights") &&
+           DTYPE("Input") == QUint8 && DTYPE("Bias") == QInt32,
+       Op("MatMul_bias", joined("Input", "More"), joined("Weights", "More_weights"), "Bias"));
+}
+
+}  // namespace
+
+void matmul_opt_rules() {
+  joined_products();
+  for (char const* const name : {"MatMul", "MatMul_bias"}) {
+    bool const biased = name == std::string_view("MatMul_bias");
+    Trees const bias = biased ? list("Bias") : Trees();
+    Tree const product = Op(name, "Input", "Weights", bias);
+
+    Tree const signed_weights =
+        shaped("Weights", encoded(QInt8, 0, STEPSIZE("Weights"), Op("Cast", "Weights")));
+    rule(2001, product,
+         taken() && DTYPE("Weights") == QUint8 && ZERO_OFFSET("Weights") == 128 && DTYPE("*") != QInt32,
+         Op(name, "Input", signed_weights, bias));
+    // Whole blocks of outputs are made, and those that nobody asked for cut off.
+    rule(2002, product, taken() && DIM("*", 3) % 32 != 0,
+         Op("Slice_shape", shaped(gen_Shape(1, 1, DIM("Input", 2), ROUNDUP(outputs, 32)), product),
+            gen_Shape(0, 0, 0, 0), gen_Shape(1, 1, DIM("Input", 2), outputs)));
+    if (biased)
+      split(2005, product, 3, IF(DIM("Input", 3) <= 4096, 128, 32),
+            {{"Weights", CHANGEDIM_SLICE("Weights", "I", 2)}, "Bias"}, taken());
+
+    // It runs where its activations are.
+    Cond const fits = taken() && DTYPE("*") != QInt32 && 4 * DIM("*", 2) * DIM("*", 3) <= VTCM_SIZE / 2;
+    rule(4010, Op(name, Op(croutons.out_of, "Input"), "Weights", bias), fits, Op(flats.out_of, product));
+    rule(4020, Op(name, Op(flats.out_of, "Input"), "Weights", bias), fits, Op(flats.out_of, product));
+
+    Tree const sums = encoded(QInt32, 0, step_of_sums, product);
+    rule(4102, product, taken() && DTYPE("*") == QInt16, Op("MatMul_ZEL_qi16_rescale", sums));
+    rule(4102, product, taken() && DTYPE("*") == QUint8, Op("MatMul_ZEL_qu8_rescale", sums));
+
+    Tree const offsets = Op("MatMul_ZEL_in_offset_vec", "Weights", gen_ConstScalar_i32(ZERO_OFFSET("Input")));
+    Tree const fine_bias = shaped("Bias", encoded(QInt32, 0, step_of_sums, Op("Requantize", "Bias")));
+    Tree const with_bias = Op("MatMul_add_bias_to_weight_sum", vector_of(outputs, offsets), fine_bias);
+    Tree const amounts =
+        shaped(gen_Shape(1, 1, 4, 2), encoded(Int32, 0, 1.0f, Op("MatMul_ZEL_weight_pad", "Weights")));
+    Tree const filled_up =
+        shaped(gen_Shape(1, 1, ROUNDUP(outputs, 32), ROUNDUP(length, 4)), Op("Pad", "Weights", amounts));
+    Tree const repacked = typed(
+        "Weights", shaped(gen_Shape(ROUNDUP(outputs, 32) / 32, ROUNDUP(length, 4) / 4, 32, 4),
+                          Op("ConvLayer.opt.weights_to_vtcm", Op("MatMul_ZEL_weight_repacking", filled_up))));
+    rule(4104, product, taken() && DTYPE("*") == QInt32,
+         Op("MatMul_u8_x8", like("Input", Op("ForceFormat_Flat", "Input")), repacked,
+            vector_of(ROUNDUP(outputs, 32), biased ? with_bias : offsets)));
+  }
+}
+
+}  // namespace rules

@@ -1,0 +1,77 @@
+// Matrix products and fully connected layers.
+#include "tests/support/surroundings.h"
+
+namespace test {
+namespace {
+
+constexpr Format weight_codes = {DType::QUint8, {1 / 64.0f, 128}},
+                 other_weights = {DType::QUint8, {1 / 64.0f, 90}};
+constexpr Format signed_weights = {DType::QInt8, {1 / 64.0f, 0}};
+constexpr Format sums = {DType::QUint8, {0.25f, 120}}, long_sums = {DType::QUInt16, {1 / 64.0f, 30000}};
+constexpr Format short_sums = {DType::QInt16, {1 / 64.0f, 0}}, exact_bias = {DType::QInt32, {1 / 512.0f, 0}};
+
+// The inputs are read as rows as long as those of the weights.
+float connected(Nodes const& in, coords c) {
+  uint32_t const length = in[1].size[3];
+  double sum = in[2].at({0, 0, 0, c[3]});
+  for (uint32_t k = 0; k < length; ++k)
+    sum += in[0].values[size_t(c[2]) * length + k] * in[1].at({0, 0, c[3], k});
+  return float(sum);
+}
+
+TEST(MatrixProducts, FullyConnectedLayersAreRightEverywhere) {
+  struct Formats {
+    Format in, weights, out;
+    float tolerance;
+  };
+  struct Sizes {
+    coords in;
+    uint32_t rows, length, outputs;
+  };
+  for (Formats const& f : {Formats{floats, floats, floats, 4},
+                           {halves, halves, halves, 8},
+                           {finer_bytes, weight_codes, sums, 1},
+                           {finer_bytes, other_weights, sums, 1},
+                           {finer_bytes, signed_weights, sums, 1},
+                           {finer_words, weight_codes, long_sums, 24},
+                           {finer_bytes, weight_codes, short_sums, 1}})
+    for (Sizes const& s : {Sizes{{1, 1, 3, 40}, 3, 40, 33},
+                           {{1, 3, 5, 8}, 1, 120, 10},
+                           {{5, 1, 1, 12}, 5, 12, 300},
+                           {{1, 1, 2, 18}, 2, 18, 7}})
+      expect_right_everywhere(
+          {"TKA_FullyConnected",
+           {data(s.in, f.in, -2, 2), constant({1, 1, s.outputs, s.length}, f.weights, -1, 1),
+            constant({1, 1, 1, s.outputs},
+                     f.in.type == DType::Float16   ? halves
+                     : f.in.type == DType::Float32 ? floats
+                                                   : exact_bias,
+                     -4, 4)},
+           {{{1, 1, s.rows, s.outputs}, f.out, connected}},
+           {.tolerance = f.tolerance}});
+}
+
+TEST(MatrixProducts, OfTwoTensorsAreRightEverywhere) {
+  for (auto const& [in, out, tolerance] :
+       {std::tuple(floats, floats, 4.0f), {finer_bytes, sums, 1.0f}, {finer_words, long_sums, 24.0f}})
+    for (int const adj_a : {0, 1})
+      for (int const adj_b : {0, 1}) {
+        if (in.type == DType::QUInt16) continue;  // weights of 16 bits run in real numbers, as floats do
+        coords const a = adj_a ? coords{2, 3, 16, 35} : coords{2, 3, 35, 16};
+        coords const b = adj_b ? coords{2, 3, 40, 16} : coords{2, 3, 16, 40};
+        auto const plain = [=](Nodes const& x, coords c) {
+          double sum = 0;
+          for (uint32_t k = 0; k < 16; ++k)
+            sum += x[0].at({c[0], c[1], adj_a ? k : c[2], adj_a ? c[2] : k}) *
+                   x[1].at({c[0], c[1], adj_b ? c[3] : k, adj_b ? k : c[3]});
+          return float(sum);
+        };
+        expect_right_everywhere({"TKA_MatMul",
+                                 {data(a, in, -2, 2), data(b, in, -2, 2), integer(adj_a), integer(adj_b)},
+                                 {{{2, 3, 35, 40}, out, plain}},
+                                 {.tolerance = tolerance}});
+      }
+}
+
+}  // namespace
+}  // namespace test
