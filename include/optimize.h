@@ -32,8 +32,9 @@ struct QuickShape {
   static QuickShape of(OutputDef const& d) { return {std::min(d.rank, 8u), d.max_sizes}; }
 };
 
-// How much a graph may grow while it is rewritten: to a quarter of this machine's memory, unless told
-// otherwise. Beyond that, take() throws std::length_error, before anything is made.
+// How much a graph may grow while it is rewritten: to an eighth of this machine's memory, unless told
+// otherwise, as its ops will need several times as much. Beyond that, take() throws std::length_error, before
+// anything is made.
 class MemoryLimit {
  public:
   static uint64_t usual_bytes();
@@ -102,8 +103,8 @@ class Replacement : public constraint_lib::Constraint {
   explicit Replacement(Graph& g, uint64_t most_bytes = MemoryLimit::usual_bytes())
       : Constraint(g), memory(g, most_bytes) {}
 
-  // An op by its full name, or by its name in the built-in package. Of a tensor's moves into VTCM only the
-  // first is made: the others are what has become of that.
+  // An op by its full name, or by its name in the built-in package. A tensor moves into VTCM only once: who
+  // wants it there later gets the first move, or what the current pass has made of it.
   OpRef gen_node(pelk::string_tag_t name, std::vector<OpRef> inputs, OpDef const& as);
   OpRef gen_node(std::string_view name, std::vector<OpRef> inputs, OpDef const& as) {
     return gen_node(pelk::make_opname(name), std::move(inputs), as);
@@ -131,8 +132,11 @@ class Replacement : public constraint_lib::Constraint {
   MemoryLimit memory;
 
  protected:
-  uint32_t first_new_ = 0;  // the high word of the first id that the current replacement makes
+  // The high words of the first ids that the current replacement and the current pass make.
+  uint32_t first_new_ = 0, first_of_pass_ = 0;
 
  private:
+  bool still_moves(OpDef const& what_became_of_it, pelk::string_tag_t move) const;
+
   std::map<std::pair<OpRef, pelk::string_tag_t>, OpRef> moves_;  // by what is moved, and how
 };

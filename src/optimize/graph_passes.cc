@@ -88,6 +88,7 @@ class PassRun {
  public:
   PassRun(GraphOptPass const& pass, GraphOptContext& context, NodeList& nodes)
       : pass_(pass), context_(context), graph_(context.graph), nodes_(nodes) {
+    context.begin_pass();
     add_candidates(nodes.all());
   }
 

@@ -28,7 +28,7 @@ optim_config::optim_config(Graph const& g)
 
 uint64_t MemoryLimit::usual_bytes() {
   static uint64_t const all = uint64_t(sysconf(_SC_PHYS_PAGES)) * uint64_t(sysconf(_SC_PAGESIZE));
-  return all / 4;
+  return all / 8;
 }
 
 MemoryLimit::MemoryLimit(Graph const& g, uint64_t bytes)
@@ -120,13 +120,18 @@ static bool moves_into_vtcm(string_tag_t op) {
   return op == croutons || op == flats;
 }
 
+// Rules of an earlier pass may have found that it need not move. That says nothing about new readers.
+bool Replacement::still_moves(OpDef const& x, string_tag_t move) const {
+  bool const is_replaced_now = x.id == bound_[0].node;
+  return !x.has(opdef_flag_dead) && !is_replaced_now && (x.name == move || x.id.id >> 32 >= first_of_pass_);
+}
+
 OpRef Replacement::gen_node(string_tag_t name, std::vector<OpRef> inputs, OpDef const& as) {
   OpRef* const move = moves_into_vtcm(name) ? &moves_[{inputs.at(0), name}] : nullptr;
   if (move && move->id != 0) {
     *move = graph.real_id(*move);
-    OpDef const* const there = graph.find(*move);
-    bool const stands = there && !there->has(opdef_flag_dead) && *move != bound_[0].node;
-    if (stands && pelk::compare_eq(there->output, as.output)) return *move;
+    OpDef const* const x = graph.find(*move);
+    if (x && still_moves(*x, name) && pelk::compare_eq(x->output, as.output)) return *move;
   }
   memory.take_node(inputs.size());
   OpRef const id = graph.new_id(as.id);

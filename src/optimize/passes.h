@@ -59,6 +59,7 @@ void add_rule_tables(std::span<void (*const)()> tables);
 class GraphOptContext final : public Replacement {
  public:
   using Replacement::Replacement;
+  void begin_pass() { first_of_pass_ = graph.next_id; }
   // Replaces the op if the rule applies to it; else nothing is allocated. The old definition stays, marked
   // dead, until the graph collects it.
   bool attempt(rules::Rule const&, OpDef&);

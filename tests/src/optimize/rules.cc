@@ -605,6 +605,21 @@ TEST(Rules, LargeNetworksPass) {
   EXPECT_LT(g.next_id - first_made, 2 * steps + 8 * blocks);
 }
 
+// A move that one reader can do without is made again for the next one.
+void dropped_move() {
+  Tree const moved = Op("Reader", Op(flats.into, "x"));
+  rule(1, Op("First", "x"), ALWAYS, moved);
+  rule(2, Op(flats.into, "x"), ALWAYS, "x");
+  rule(3, Op("Second", "x"), ALWAYS, moved);
+}
+
+TEST(Rules, MoveAgainWhatAnEarlierPassHasLeft) {
+  test::Rewriting rewritten(dropped_move);
+  rewritten.leaf("x", image);
+  EXPECT_EQ(rewritten(Op("Both", Op("First", "x"), Op("Second", "x")), image),
+            "Both(Reader(x), Reader(flat_to_vtcm(x)))");
+}
+
 // An op without output gives way to several.
 void silent_ops() {
   rule(1, OpV("Sink"), ALWAYS, OP_ITER(Op("$"), "I", 0, N_INPUTS("*"), Op("One", INPUT("*", START("I")))));
