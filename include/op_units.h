@@ -48,6 +48,8 @@ void depthwise_conv_ops();
 void matmul_ops();
 void matmul_opt_ops();
 // ---- Elementwise ops
+void elementwise_ops();
+void q_elementwise_ops();
 // ---- Activations and clamps
 void table_activation_ops();
 void table_lookup_ops();
@@ -107,6 +109,9 @@ void depthwise_conv_rules();
 void matmul_rules();
 void matmul_opt_rules();
 // ---- Elementwise ops
+void elementwise_rules();
+void elementwise_vtcm_rules();
+void q_elementwise_rules();
 // ---- Activations and clamps
 void table_activation_rules();
 void table_lookup_rules();
@@ -174,6 +179,9 @@ inline constexpr OpUnit op_units[] = {
     {matmul_ops, rules::matmul_rules},
     {matmul_opt_ops, rules::matmul_opt_rules},
     // ---- Elementwise ops
+    {elementwise_ops, rules::elementwise_rules},
+    {nullptr, rules::elementwise_vtcm_rules},
+    {q_elementwise_ops, rules::q_elementwise_rules},
     // ---- Activations and clamps
     {table_activation_ops, rules::table_activation_rules},
     {table_lookup_ops, rules::table_lookup_rules},

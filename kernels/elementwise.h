@@ -59,6 +59,18 @@ struct elementwise_add_u16 {
   }
 };
 
+// For signed codes around 0: (a * scale_a + b * scale_b) / 2^shift, cut off.
+struct elementwise_add_s16 {
+  int scale_a, scale_b, shift;
+  elementwise_add_s16(int16_t a, int16_t b, int shift)
+      : scale_a(std::max<int>(a, -INT16_MAX)),
+        scale_b(std::max<int>(b, -INT16_MAX)),
+        shift(std::clamp(shift, 0, 15)) {}
+  int16_t operator()(int16_t a, int16_t b) const {
+    return saturate<int16_t>((a * scale_a + b * scale_b) >> shift);
+  }
+};
+
 // (a * b - a * zero_b - b * zero_a + centre) * multiplier / 2^15, then the last shift. The centre keeps the
 // product within 16 bits. `half` rounds ties up; one less, down. For a factor of exactly 1 take
 // 32767 as the multiplier and no shift: a negative one counts as 0.
@@ -85,6 +97,54 @@ struct elementwise_mul_u16 {
         uint32_t(a - zero_a) * uint32_t(b - zero_b) + (centre - uint32_t(zero_a) * zero_b);
     int64_t const scaled = (int64_t(product) * multiplier + (1 << 30)) >> 31;
     return saturate<uint16_t>((scaled + offset + 4) >> 3);
+  }
+};
+
+// For signed codes around 0: a * b * multiplier / 2^31.
+struct elementwise_mul_s16 {
+  int32_t multiplier;
+  int half = 1 << 30;
+
+  int16_t operator()(int16_t a, int16_t b) const {
+    return saturate<int16_t>((int64_t(a * b) * multiplier + half) >> 31);
+  }
+};
+
+// The larger of two codes, or the smaller, in the encoding of the output: a table for each operand.
+template <bool minimum> struct elementwise_extreme_u8 {
+  tabulated to_out_a, to_out_b;
+
+  uint8_t operator()(uint8_t a, uint8_t b) const {
+    uint8_t const x = to_out_a(a), y = to_out_b(b);
+    return (x < y) == minimum ? x : y;
+  }
+  u8x64 wide(u8x64 a, u8x64 b) const {
+    u8x64 const x = to_out_a.wide(a), y = to_out_b.wide(b);
+    return (minimum ? x < y : x > y) ? x : y;
+  }
+};
+
+// From one encoding of 16 bits to another: (x - 32768) * multiplier / 2^18 + offset / 8.
+struct requant_u16 {
+  int32_t multiplier, offset;
+
+  uint16_t operator()(uint16_t x) const {
+    return saturate<uint16_t>(((int64_t(multiplier) * (x - 32768) >> 15) + offset + 4) >> 3);
+  }
+};
+
+// The operand whose real number is larger, in the encoding of the output. `compare_a` and `compare_b` are in
+// the ratio of the step sizes; negative ones choose the smaller number.
+struct elementwise_extreme_u16 {
+  requant_u16 to_out_a, to_out_b;
+  int compare_a, compare_b;
+  int32_t compare_offset;
+
+  uint16_t operator()(uint16_t a, uint16_t b) const {
+    bool const is_a = int64_t(compare_offset) + (a - 32768) * compare_a > (b - 32768) * compare_b;
+    requant_u16 const to_out = {is_a ? to_out_a.multiplier : to_out_b.multiplier,
+                                is_a ? to_out_a.offset : to_out_b.offset};
+    return to_out(is_a ? a : b);
   }
 };
 
@@ -136,6 +196,15 @@ class q_div_b {
   int zero_b_, twice_zero_out_;
   int dividend_[512], divisor_[256];  // the second half is for divisors below zero
 };
+
+// The smaller and the larger of two real numbers. Beside a NaN it is the other one, and -0 lies below +0. Of
+// equal numbers only the zeros differ in their bits, and those of -0 are the smaller integer. With || or &&
+// there would be a branch.
+inline bool is_below(float a, float b) {
+  return (a < b) | ((a == b) & (std::bit_cast<int32_t>(a) < std::bit_cast<int32_t>(b)));
+}
+inline float minimum_of(float a, float b) { return is_below(a, b) | (b != b) ? a : b; }
+inline float maximum_of(float a, float b) { return is_below(b, a) | (b != b) ? a : b; }
 
 // Between 8 and 16 bits, with the same codes or 256 steps for one.
 inline constexpr auto convert_same_quant_h = [](uint8_t code) -> uint16_t { return code; };

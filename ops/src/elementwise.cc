@@ -1,0 +1,165 @@
+// Two operands, element by element: in real numbers, which every type and layout has, and sums of codes in
+// croutons. The arithmetic on codes for all other pairs of layouts is in q_elementwise.cc.
+#include "kernels/elementwise.h"
+
+#include "include/log.h"
+#include "include/op_unit.h"
+#include "internal_includes/ewise_param.h"
+
+// ---- Real numbers
+
+// Persisted, don't change: the names of the operations.
+template <class T> struct add_operation {
+  T operator()(T a, T b) const { return a + b; }
+};
+template <class T> struct sub_operation {
+  T operator()(T a, T b) const { return a - b; }
+};
+template <class T> struct mul_operation {
+  T operator()(T a, T b) const { return a * b; }
+};
+template <class T> struct div_operation {
+  T operator()(T a, T b) const { return b == 0 ? 255 : a / b; }
+};
+template <class T> struct minimum_operation {
+  T operator()(T a, T b) const { return kernels::minimum_of(a, b); }
+};
+template <class T> struct maximum_operation {
+  T operator()(T a, T b) const { return kernels::maximum_of(a, b); }
+};
+
+// One line for each element of `out` that is divided by 0.
+static void report_zeros(Tensor const& out, Tensor const& b) {
+  coords const size = view_of(out).size;
+  values divisor = b;
+  if (empty(view_of(out)) || empty(divisor.at)) return;
+  uint64_t uses = 1;
+  for (int i = 0; i < 4; ++i)
+    if (divisor.at.size[i] != size[i]) {
+      uses *= size[i];
+      divisor.at.size[i] = 1;
+    }
+  auto const [images, rows, columns, depth] = divisor.at.size;
+  float real[kernels::brick::most];
+  kernels::each_coords({images, rows, columns, 1}, [&](coords c) {
+    for (uint32_t n; c[3] < depth; c[3] += n) {
+      n = std::min(depth - c[3], kernels::brick::most);
+      read_channels(divisor, c, n, real);
+      for (uint64_t i = uses * uint64_t(std::count(real, real + n, 0.0f)); i > 0; --i)
+        log_line("tarsine/ops/src/elementwise:106:You shouldn't be dividing by 0... returning 255");
+    }
+  });
+}
+
+template <class F> static int in_real_numbers(Tensor& out, Tensor const& a, Tensor const& b) {
+  if constexpr (std::is_same_v<F, div_operation<float>>) report_zeros(out, b);
+  auto const is_float = [](Tensor const& t) { return t.get_dtype_intfc().dtype == DType::Float32; };
+  if (!is_float(out) || !is_float(a) || !is_float(b)) return pointwise(out, F(), a, b);
+  each(view_of(out), F(), view_of(a), view_of(b));
+  return 0;
+}
+template <class T, class F> int elementwise_impl(T& out, T const& a, T const& b) {
+  return in_real_numbers<F>(out, a, b);
+}
+
+// ---- Sums of codes
+
+std::optional<SumFactors> sum_factors(LayoutTensor const& out, LayoutTensor const& a, LayoutTensor const& b,
+                                      float weight_a, float weight_b) {
+  auto const ratio = [&](LayoutTensor const& in, float weight) {
+    return in.interface_scale() * weight * out.interface_scale_recip();
+  };
+  SumRatios const r = {ratio(a, weight_a), ratio(b, weight_b), out.interface_offset(), a.interface_offset(),
+                       b.interface_offset()};
+  return out.def().dtype == DType::QUint8 ? sum_of_bytes(r) : sum_of_words(r);
+}
+
+void add_codes(kernels::view const& out, SumFactors const& f, kernels::view const& a,
+               kernels::view const& b) {
+  kernels::last_shift const last(f.offset, f.shift);
+  if (out.order.bytes == 1)
+    each(out, kernels::elementwise_add_u8{int16_t(f.a), int16_t(f.b), last}, a, b);
+  else
+    each(out, kernels::elementwise_add_u16{uint16_t(f.a), uint16_t(f.b), f.flip, last}, a, b);
+}
+
+int weighted_sum(LayoutTensor& out, LayoutTensor const& a, LayoutTensor const& b, float weight_a,
+                 float weight_b) {
+  if (auto const factors = sum_factors(out, a, b, weight_a, weight_b)) {
+    add_codes(view_of(out), *factors, view_of(a), view_of(b));
+    return 0;
+  }
+  if (out.def().dtype != DType::QUint8)
+    log_line(out.def().layout.storage == LayoutDef::flat
+                 ? "tarsine/ops/src/q_elementwise:275:add or sub q16 out of scaling range"
+                 : "tarsine/ops/src/elementwise:212:add or sub q16 out of scaling range");
+  return pointwise(
+      out, [=](float x, float y) { return weight_a * x + weight_b * y; }, a, b);
+}
+
+template <class T> int zel_add(T& out, T const& a, T const& b) { return weighted_sum(out, a, b, 1, 1); }
+
+// A sum that is worked out anew only when the graph is.
+struct eltwiseAdd_params {
+  SumFactors factors;
+  kernels::view out, a, b;
+
+  pelk::RunFn fill(LayoutTensor& sum, LayoutTensor const& x, LayoutTensor const& y) {
+    auto const f = sum_factors(sum, x, y, 1, 1);
+    if (!f) return nullptr;
+    *this = {*f, view_of(sum), view_of(x), view_of(y)};
+    return [](void const* p, Graph*) {
+      auto const& [factors, out, a, b] = *static_cast<eltwiseAdd_params const*>(p);
+      add_codes(out, factors, a, b);
+      return 0;
+    };
+  }
+};
+
+// Whether element i of one lies at the same place in its block as that of the other, for all of them.
+static bool lie_alike(kernels::view const& a, kernels::view const& b) {
+  for (int i = 0; i < 4; ++i)
+    if (a.size[i] != b.size[i] || ((a.first[i] ^ b.first[i]) & (a.order.extent(i) - 1))) return false;
+  return true;
+}
+
+// The value is the cost where blocks cannot simply be added to blocks.
+static float zel_add_cost(Cost const& otherwise, Op const* op) {
+  auto const operand = [&](uint32_t i, bool input) -> LayoutTensor const& {
+    return static_cast<LayoutTensor const&>(*op->get_input_output(i, input));
+  };
+  LayoutTensor const &out = operand(0, false), &a = operand(0, true), &b = operand(1, true);
+  if (!lie_alike(view_of(out), view_of(a)) || !lie_alike(view_of(out), view_of(b))) return otherwise.value;
+  if (!sum_factors(out, a, b, 1, 1)) {
+    if (out.def().dtype != DType::QUint8)
+      log_line("tarsine/ops/src/elementwise:469:add or sub q16 out of scaling range");
+    return otherwise.value;
+  }
+  return output_elements(1, op);
+}
+
+// ---- Rows
+
+template <class F> static void real_ops(std::string_view name) {
+  op<elementwise_impl<Tensor, F>>(name);
+  op<elementwise_impl<cls::PlainFloat, F>>(name, SNAIL);
+}
+
+void elementwise_ops() {
+  using namespace cls;
+  real_ops<add_operation<float>>("Add");
+  // Nothing else adds what is in fast memory.
+  Cost const or_another = {zel_add_cost, INFINITY}, in_any_case = {zel_add_cost, 0x1p50f};
+  compiled<zel_add<QUint8Crouton>, eltwiseAdd_params>("Add", or_another, uses_zel);
+  compiled<zel_add<QUint8Crouton_TCM>, eltwiseAdd_params>("Add.tcm", in_any_case, uses_zel);
+  compiled<zel_add<QUint8WideCrouton>, eltwiseAdd_params>("Add", or_another, uses_zel);
+  compiled<zel_add<QUint8WideCrouton_TCM>, eltwiseAdd_params>("Add.tcm", in_any_case, uses_zel);
+
+  real_ops<sub_operation<float>>("Sub");
+  real_ops<mul_operation<float>>("Mul");
+  op<elementwise_impl<QUint16Crouton_TCM, mul_operation<float>>>("Mul", SNAIL);
+  real_ops<div_operation<float>>("Div");
+  real_ops<minimum_operation<float>>("Minimum");
+  real_ops<maximum_operation<float>>("Maximum");
+  compiled<zel_add<QUint16Crouton_TCM>, eltwiseAdd_params>("Add.tcm", in_any_case, uses_zel);
+}

@@ -1,0 +1,304 @@
+// Sums, products, minima and maxima of codes, in fixed point. Three ops do them all, each with a constant
+// that rules work out: "addsub_op", "mul_op" and "minimax_op".
+//
+// One lane for each operation and element type serves all layouts; the rows differ in their tensor classes.
+#include "include/op_unit.h"
+#include "internal_includes/ewise_rules.h"
+#include "kernels/elementwise.h"
+
+// ---- Operations
+
+namespace {
+
+bool same_extents(Tensor const& a, Tensor const& b) { return view_of(a).size == view_of(b).size; }
+
+// Hands the op's parameters, as a P, to `run`. A stored graph may have a constant that is shorter.
+template <class P> int with(Tensor const& param, auto run) {
+  P p;
+  if (!record(param, p)) return 255;
+  run(p);
+  return 0;
+}
+
+int add(LayoutTensor& out, LayoutTensor const& a, LayoutTensor const& b, Tensor const& param) {
+  auto const run = [&](auto const& lane) { each(view_of(out), lane, view_of(a), view_of(b)); };
+  switch (out.def().dtype) {
+    case DType::QUint8:
+      return with<ewise::SumOfBytes>(param, [&](ewise::SumOfBytes const& p) {
+        int const shift = std::min<int>(p.shift, 7);
+        run(kernels::elementwise_add_u8{p.scale_a, p.scale_b, {p.offset, shift}});
+      });
+    case DType::QUInt16:
+      return with<ewise::SumOfWords>(param, [&](ewise::SumOfWords const& p) {
+        run(kernels::elementwise_add_u16{p.scale_a, p.scale_b, p.flip, {p.offset, p.shift}});
+      });
+    default:
+      return with<ewise::SumOfSignedWords>(param, [&](ewise::SumOfSignedWords const& p) {
+        run(kernels::elementwise_add_s16(p.pair_a[0], p.pair_b[0], p.shift));
+      });
+  }
+}
+
+// `half` less one rounds ties down.
+int multiply(LayoutTensor& out, LayoutTensor const& a, LayoutTensor const& b, Tensor const& param,
+             bool ties_up) {
+  auto const run = [&](auto const& lane) { each(view_of(out), lane, view_of(a), view_of(b)); };
+  switch (out.def().dtype) {
+    case DType::QUint8:
+      return with<ewise::ProductOfBytes>(param, [&](ewise::ProductOfBytes const& p) {
+        kernels::elementwise_mul_u8 lane = {p.multiplier, p.centre, p.zero_a, p.zero_b, {p.offset, p.shift}};
+        if (p.shift < 0) {  // a factor of 1
+          lane.multiplier = INT16_MAX;
+          int const middle = (INT16_MAX * p.middle + (1 << 14)) >> 15;
+          lane.last = {int32_t(uint32_t(out.interface_offset()) + uint32_t(middle)), 0};
+        }
+        lane.half = (1 << 14) - !ties_up;
+        run(lane);
+      });
+    case DType::QUInt16:
+      return with<ewise::ProductOfWords>(param, [&](ewise::ProductOfWords const& p) {
+        run(kernels::elementwise_mul_u16{p.multiplier, p.centre, p.zero_a, p.zero_b, p.offset});
+      });
+    default:
+      return with<ewise::ProductOfSignedWords>(param, [&](ewise::ProductOfSignedWords const& p) {
+        run(kernels::elementwise_mul_s16{p.multiplier, ties_up ? 1 << 30 : 0});
+      });
+  }
+}
+
+uint8_t requantized(ewise::ByteRequant const& r, uint8_t code) {
+  int const distance = int16_t(r.zero + code * int8_t(r.mask));
+  int const scaled = kernels::saturate<int16_t>((distance * r.multiplier + (1 << 14)) >> 15) + r.offset;
+  int const shift = std::min<int>(r.shift, 15);
+  return kernels::saturate<uint8_t>(kernels::round_shift(int(kernels::saturate<int16_t>(scaled)), shift));
+}
+
+int choose(LayoutTensor& out, LayoutTensor const& a, LayoutTensor const& b, Tensor const& param) {
+  auto const run = [&](auto const& lane) { each(view_of(out), lane, view_of(a), view_of(b)); };
+  if (out.def().dtype == DType::QUint8)
+    return with<ewise::ExtremeOfBytes>(param, [&](ewise::ExtremeOfBytes const& p) {
+      auto const to_out = [](ewise::ByteRequant const& r) {
+        return kernels::tabulated([&](uint8_t code) { return requantized(r, code); });
+      };
+      if (p.is_minimum_too)
+        run(kernels::elementwise_extreme_u8<true>{to_out(p.a), to_out(p.b)});
+      else
+        run(kernels::elementwise_extreme_u8<false>{to_out(p.a), to_out(p.b)});
+    });
+  return with<ewise::ExtremeOfWords>(param, [&](ewise::ExtremeOfWords const& p) {
+    run(kernels::elementwise_extreme_u16{{p.a.multiplier, p.a.offset},
+                                         {p.b.multiplier, p.b.offset},
+                                         p.compare_a,
+                                         p.compare_b,
+                                         p.compare_offset});
+  });
+}
+
+}  // namespace
+
+// ---- Implementations
+
+using Param = cls::Int32;
+
+// Of any layouts and extents.
+template <EwiseOper Oper, class Out, class A, class B>
+int elementwise_tile_impl(Out& out, A const& a, B const& b, Param const& param) {
+  if constexpr (Oper == EwiseOper::sum) return add(out, a, b, param);
+  if constexpr (Oper == EwiseOper::product)
+    return multiply(out, a, b, param, out.def().dtype != DType::QUint8);
+  if constexpr (Oper == EwiseOper::extreme) return choose(out, a, b, param);
+}
+
+// Flat tensors of one shape. Their sums take the factors from the tensors.
+template <EwiseOper Oper, class Out, class A, class B>
+int elementwise_flat_impl(Out& out, A const& a, B const& b, Param const& param) {
+  bool const alike = same_extents(out, a) && same_extents(out, b);
+  if constexpr (Oper == EwiseOper::product) return multiply(out, a, b, param, alike);
+  if (!alike) return add(out, a, b, param);
+  int status = 0;
+  int const read = with<ewise::SumOfBytes>(
+      param, [&](ewise::SumOfBytes const& p) { status = weighted_sum(out, a, b, 1, p.subtracts ? -1 : 1); });
+  return read != 0 ? read : status;
+}
+
+// Croutons, where both operands have the extents of the output or one is a vector of its channels.
+template <class Out, class A, class B>
+int elementwise_mul_crouton_impl(Out& out, A const& a, B const& b, Param const& param) {
+  coords const size = view_of(out).size, channels = {1, 1, 1, size[3]};
+  auto const fits = [&](Tensor const& t) { return view_of(t).size == size || view_of(t).size == channels; };
+  return multiply(out, a, b, param, fits(a) && fits(b));
+}
+
+// Products of signed words, cut off.
+template <EwiseOper Oper, class Out, class In>
+int elementwise_impl(Out& out, In const& a, In const& b, Param const& param) {
+  return multiply(out, a, b, param, false);
+}
+
+// Real numbers, whatever the classes.
+template <EwiseOper Oper, class Out, class In>
+int elementwise_impl_generic(Out& out, In const& a, In const& b, Param const& param) {
+  return with<ewise::SumOfBytes>(param, [&](ewise::SumOfBytes const& p) {
+    pointwise(out, p.subtracts ? kernels::minimum_of : kernels::maximum_of, a, b);
+  });
+}
+
+// ---- Rows
+
+namespace {
+
+// Where an operand lies. The result lies in croutons if one operand does, and in VTCM likewise.
+enum Place { flat = 0, flat_tcm = 1, blocks = 2, blocks_tcm = 3 };
+struct Pair {
+  Place a, b;
+};
+
+// The classes of an element type, by place.
+template <class... T> struct Classes {
+  template <int I> using at = std::tuple_element_t<I, std::tuple<T...>>;
+};
+using Bytes = Classes<cls::QuantUint8, cls::QuantUint8_TCM, cls::QUint8Crouton, cls::QUint8Crouton_TCM>;
+using Wide =
+    Classes<cls::QuantUint8, cls::QuantUint8_TCM, cls::QUint8WideCrouton, cls::QUint8WideCrouton_TCM>;
+using Words = Classes<cls::QuantUint16, cls::QuantUint16_TCM, cls::QUint16Crouton, cls::QUint16Crouton_TCM>;
+using SignedWords = Classes<cls::QuantInt16, cls::QuantInt16_TCM>;
+
+float flat_cost(Cost const& cost, Op const* op) {
+  Tensor const& out = *op->get_input_output(0, false);
+  bool const alike =
+      same_extents(out, *op->get_input_output(0, true)) && same_extents(out, *op->get_input_output(1, true));
+  return alike ? output_elements(cost, op) : 0x1p50f;
+}
+// Functions, because rows are entered before globals of this file are ready.
+Cost by_element() { return {output_elements, 1 / 32.0f}; }
+Cost by_flat_element() { return {flat_cost, 1 / 64.0f}; }
+
+template <class Classes, Pair p> struct Triple {
+  using A = typename Classes::template at<p.a>;
+  using B = typename Classes::template at<p.b>;
+  using Out = typename Classes::template at<p.a | p.b>;
+};
+
+template <EwiseOper O, class Classes, Pair... p> void tiled(std::string_view name, Cost cost = by_element()) {
+  auto const row = [&]<class T>() {
+    op<elementwise_tile_impl<O, typename T::Out, typename T::A, typename T::B>>(name, cost, uses_zel);
+  };
+  (row.template operator()<Triple<Classes, p>>(), ...);
+}
+template <EwiseOper O, class Classes, Pair... p> void flat_ones(std::string_view name) {
+  auto const row = [&]<class T>() {
+    op<elementwise_flat_impl<O, typename T::Out, typename T::A, typename T::B>>(name, by_flat_element(),
+                                                                                uses_zel);
+  };
+  (row.template operator()<Triple<Classes, p>>(), ...);
+}
+template <class Classes, Pair... p> void products_of_blocks() {
+  auto const row = [&]<class T>() {
+    op<elementwise_mul_crouton_impl<typename T::Out, typename T::A, typename T::B>>("mul_op", by_element(),
+                                                                                    uses_zel);
+  };
+  (row.template operator()<Triple<Classes, p>>(), ...);
+}
+
+// Rules bring operands together from anywhere: whatever pair has no row yet gets one.
+template <EwiseOper O, class Classes, Pair p> void if_missing(std::string_view name) {
+  using T = Triple<Classes, p>;
+  for (pelk::op_reg_parms const& r : pelk::registered_ops(pelk::make_opname(name)))
+    if (r.signature->kind(0, true) == &pelk::tensor_kind<typename T::A> &&
+        r.signature->kind(1, true) == &pelk::tensor_kind<typename T::B>)
+      return;
+  tiled<O, Classes, p>(name);
+}
+template <EwiseOper O, class Classes> void all_pairs(std::string_view name) {
+  [&]<int... i>(std::integer_sequence<int, i...>) {
+    (if_missing<O, Classes, Pair{Place(i / 4), Place(i % 4)}>(name), ...);
+  }
+  (std::make_integer_sequence<int, 16>());
+}
+template <EwiseOper O> void the_other_pairs(std::string_view name) {
+  all_pairs<O, Bytes>(name);
+  all_pairs<O, Words>(name);
+  all_pairs<O, Wide>(name);
+}
+
+constexpr Place F = flat, Ft = flat_tcm, C = blocks, Ct = blocks_tcm;
+
+void sums() {
+  constexpr EwiseOper sum = EwiseOper::sum;
+  char const* const name = "addsub_op";
+  tiled<sum, Bytes, Pair{F, F}, Pair{C, C}, Pair{Ct, Ct}, Pair{Ct, C}, Pair{F, Ft}, Pair{Ft, F}>(name);
+  using cls::QuantUint8_TCM, cls::QUint8Crouton_TCM;
+  op<elementwise_tile_impl<sum, QuantUint8_TCM, QuantUint8_TCM, QUint8Crouton_TCM>>(name, by_element(),
+                                                                                    uses_zel);
+  tiled<sum, Bytes, Pair{F, C}, Pair{C, F}, Pair{Ct, F}, Pair{F, Ct}, Pair{Ct, Ft}>(name);
+  tiled<sum, Wide, Pair{C, C}, Pair{Ct, Ct}, Pair{F, C}, Pair{C, F}, Pair{Ct, F}, Pair{F, Ct}, Pair{Ct, Ft}>(
+      name);
+  tiled<sum, Words, Pair{F, F}, Pair{C, C}, Pair{Ct, Ct}, Pair{Ct, Ft}, Pair{Ft, Ct}, Pair{F, C}, Pair{C, F},
+        Pair{Ct, F}, Pair{F, Ct}>(name);
+  tiled<sum, SignedWords, Pair{F, F}, Pair{Ft, Ft}, Pair{Ft, F}, Pair{F, Ft}>(name);
+  flat_ones<sum, Bytes, Pair{F, F}, Pair{Ft, Ft}>(name);
+  flat_ones<sum, Words, Pair{F, F}, Pair{Ft, Ft}>(name);
+  the_other_pairs<sum>(name);
+}
+
+void products() {
+  constexpr EwiseOper product = EwiseOper::product;
+  char const* const name = "mul_op";
+  flat_ones<product, Bytes, Pair{F, F}, Pair{Ft, Ft}, Pair{Ft, F}>(name);
+  flat_ones<product, Words, Pair{F, F}, Pair{Ft, Ft}, Pair{Ft, F}, Pair{F, Ft}>(name);
+  products_of_blocks<Bytes, Pair{C, C}, Pair{Ct, Ct}, Pair{Ct, C}>();
+  products_of_blocks<Wide, Pair{C, C}, Pair{Ct, Ct}>();
+  tiled<product, Bytes, Pair{F, F}, Pair{Ft, F}>(name);
+  tiled<product, Bytes, Pair{Ft, Ft}>(name, DEFAULT);
+  tiled<product, Bytes, Pair{F, Ft}>(name);
+  tiled<product, Words, Pair{F, F}, Pair{Ft, Ft}, Pair{F, Ft}, Pair{C, C}>(name);
+  tiled<product, Bytes, Pair{F, C}, Pair{C, F}, Pair{Ct, F}, Pair{Ct, Ft}>(name);
+  tiled<product, Wide, Pair{F, C}, Pair{C, F}, Pair{Ct, F}, Pair{Ct, Ft}>(name);
+  tiled<product, Words, Pair{F, C}, Pair{C, F}, Pair{F, Ct}, Pair{Ct, F}, Pair{Ct, Ct}>(name);
+  using cls::QuantInt16;
+  op<elementwise_impl<product, QuantInt16, QuantInt16>>(name, DEFAULT, uses_zel);
+  tiled<product, SignedWords, Pair{F, F}, Pair{Ft, Ft}, Pair{Ft, F}, Pair{F, Ft}>(name);
+  the_other_pairs<product>(name);
+}
+
+void minima_and_maxima() {
+  constexpr EwiseOper extreme = EwiseOper::extreme;
+  char const* const name = "minimax_op";
+  tiled<extreme, Bytes, Pair{F, F}, Pair{Ft, Ft}, Pair{C, C}, Pair{Ct, Ct}>(name);
+  tiled<extreme, Words, Pair{F, F}, Pair{Ft, Ft}, Pair{C, C}, Pair{Ct, Ct}>(name);
+  op<elementwise_impl_generic<extreme, Tensor, Tensor>>(name);
+  tiled<extreme, Wide, Pair{C, C}>(name);
+  the_other_pairs<extreme>(name);
+}
+
+}  // namespace
+
+void q_elementwise_ops() {
+  sums();
+  products();
+  minima_and_maxima();
+}
+
+// ---- Rules
+
+namespace rules {
+
+void q_elementwise_rules() {
+  struct {
+    char const *name, *becomes;
+    Ewise op;
+  } const ops[] = {{"Add", "addsub_op", Ewise::add},
+                   {"Sub", "addsub_op", Ewise::sub},
+                   {"Mul", "mul_op", Ewise::mul},
+                   {"Maximum", "minimax_op", Ewise::maximum},
+                   {"Minimum", "minimax_op", Ewise::minimum}};
+  for (auto const& [name, becomes, op] : ops) {
+    auto const param = [op = op](Replacement& r, OpDef const& as, OpRef a, OpRef b) {
+      return r.graph.gen_Const_int32_vec(as, elementwise_params(op, as.output, r.outdef(a), r.outdef(b)));
+    };
+    rule(4101, Op(name, "InA", "InB"), on_codes(op, "InA", "InB"),
+         Op(becomes, "InA", "InB", CALL(param, "InA", "InB")));
+  }
+}
+
+}  // namespace rules
