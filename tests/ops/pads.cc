@@ -28,7 +28,7 @@ TEST(Pads, AreRightEverywhere) {
 TEST(Pads, ChainsOfWindowsShareBlocksSafely) {
   std::minstd_rand random;
   std::map<std::string_view, int> made;
-  auto const any = [&](uint32_t n) { return random() % n; };
+  auto const any = [&](uint32_t n) { return uint32_t(random() % n); };
   for (int round = 0; round < 100 && !testing::Test::HasFailure(); ++round) {
     Format const formats[] = {bytes, words, halves};
     Format const f = formats[round % 3];
