@@ -55,6 +55,9 @@ void table_activation_ops();
 void table_lookup_ops();
 void relu_ops();
 // ---- Pooling and resizing
+void maxpool_ops();
+void decimate_ops();
+void avgpool_ops();
 // ---- Reductions, normalisations and softmax
 // ---- Ops of single image networks
 void ruv_uza_ops();
@@ -117,6 +120,9 @@ void table_activation_rules();
 void table_lookup_rules();
 void relu_rules();
 // ---- Pooling and resizing
+void maxpool_rules();
+void decimate_rules();
+void avgpool_rules();
 // ---- Reductions, normalisations and softmax
 // ---- Ops of single image networks
 void ruv_uza_rules();
@@ -187,6 +193,9 @@ inline constexpr OpUnit op_units[] = {
     {table_lookup_ops, rules::table_lookup_rules},
     {relu_ops, rules::relu_rules},
     // ---- Pooling and resizing
+    {maxpool_ops, rules::maxpool_rules},
+    {decimate_ops, rules::decimate_rules},
+    {avgpool_ops, rules::avgpool_rules},
     // ---- Reductions, normalisations and softmax
     // ---- Ops of single image networks
     {ruv_uza_ops, rules::ruv_uza_rules},

@@ -1,0 +1,253 @@
+// The mean of the elements under each window. What lies outside the image does not count, unless it was
+// padded before.
+#include "include/op_unit.h"
+#include "include/rule_families.h"
+#include "include/rule_shapes.h"
+#include "internal_includes/pooling.h"
+
+using kernels::scaling, kernels::window;
+
+namespace {
+
+int mean_in_reals(values const& out, values const& in, window const& k) {
+  pool_in_reals(out, in, k, 0, std::plus<float>(), [](float sum, uint32_t n) { return sum / float(n); });
+  return 0;
+}
+
+// The image as it would be padded and cut. Nothing is: the windows begin elsewhere.
+struct View {
+  values in;  // its images and channels
+  window k;
+};
+std::optional<View> view_of_padded(Tensor const& out, Tensor const& in, Shape4 const& size,
+                                   Shape4 const& stride, Shape4 const& before, Shape4 const& start,
+                                   Shape4 const& total) {
+  coords const to = view_of(out).size, from = view_of(in).size;
+  uint32_t const every = std::max<uint32_t>(stride.dim(3), 1);
+  auto const first = [&](int axis) { return int64_t(start.dim(axis)) - before.dim(axis); };
+  auto const windows = [&](int axis) {
+    uint64_t const length = total.dim(axis), under = size.dim(axis),
+                   by = std::max<uint64_t>(stride.dim(axis), 1);
+    return length < under ? 0 : (length - under) / by + 1;
+  };
+  bool const sound = first(0) >= 0 && first(3) >= 0 && uint64_t(first(0)) + to[0] <= from[0] &&
+                     (to[3] == 0 || uint64_t(first(3)) + uint64_t(to[3] - 1) * every < from[3]) &&
+                     std::abs(first(1)) <= INT32_MAX && std::abs(first(2)) <= INT32_MAX &&
+                     to[1] == windows(1) && to[2] == windows(2);
+  if (!sound) return std::nullopt;
+  return View{part(in, {uint32_t(first(0)), 0, 0, uint32_t(first(3))}, {to[0], from[1], from[2], to[3]},
+                   {1, 1, 1, every}),
+              {size.dim(1), size.dim(2), std::max<uint32_t>(stride.dim(1), 1),
+               std::max<uint32_t>(stride.dim(2), 1), int32_t(first(1)), int32_t(first(2))}};
+}
+
+// How the vector unit scales the sums, where it knows such windows.
+struct Scaled {
+  scaling factor;
+  uint32_t pixels;  // that it counts with
+};
+std::optional<Scaled> scaled(kernels::view const& in, window const& k, coords const& out, float ratio) {
+  auto const square = [&](uint32_t n, uint32_t stride) {
+    return k.height == n && k.width == n && k.stride_h == stride && k.stride_w == stride;
+  };
+  bool const tall = in.order == kernels::tall_8, wide = in.order == kernels::wide_8,
+             long_codes = in.order.bytes == 2;
+  auto const past_block = [&](int axis, int32_t first) { return uint32_t(-first) % in.order.extent(axis); };
+  uint32_t const row = past_block(1, k.top), column = past_block(2, k.left);
+  bool const at_block = row == 0 && column == 0, usual = ratio >= 1 / 64.0f && ratio < 32;
+  if ((square(3, 1) && k.top != 0 && k.left != 0 && usual) || (square(3, 2) && at_block && usual) ||
+      (square(2, 2) && at_block && usual && !wide))
+    return Scaled{scaling::of_small_window(ratio * 0.25f), 4};
+  uint32_t const n = k.height * k.width;
+  if (k.top == 0 && k.left == 0 && out[1] == 1 && out[2] == 1 && k.height <= in.size[1] &&
+      k.width <= in.size[2])
+    return Scaled{long_codes ? scaling::of_sum<uint16_t>(ratio / float(n), n)
+                             : scaling::of_sum<uint8_t>(ratio / float(n), n),
+                  n};
+  bool const by_9 = ratio >= 9 / 256.0f && ratio < 36;
+  if (tall && by_9 &&
+      ((square(5, 2) && row == column && (row == 1 || row == 2)) ||
+       (square(5, 1) && k.left == -2 && in.size[2] != 5)))
+    return Scaled{scaling::of_5x5_window(ratio / 9), 9};
+  bool const adjoining = k.height == k.stride_h && k.width == k.stride_w && n > 1 &&
+                         uint64_t(out[1] - 1) * k.stride_h + k.height <= in.size[1] &&
+                         uint64_t(out[2] - 1) * k.stride_w + k.width <= in.size[2];
+  if (!wide && adjoining && at_block) return Scaled{scaling::of_adjoining_windows(ratio / float(n), n), n};
+  return std::nullopt;
+}
+
+int quantized(LayoutTensor& out, LayoutTensor const& in, std::optional<View> const& v) {
+  if (!v) return status::error;
+  coords const to = view_of(out).size;
+  if (empty(view_of(out))) return 0;
+  auto const s = scaled(v->in.at, v->k, to, ratio_of_steps(in, out));
+  if (!s) return mean_in_reals(out, v->in, v->k);
+  average_pool(view_of(out), v->in.at, v->k, {s->factor, in.interface_offset(), out.interface_offset()},
+               s->pixels);
+  return 0;
+}
+
+float by_window(Cost const&, Op const* op) {
+  auto const [b, h, w, d] = view_of(*op->get_input_output(0, false)).size;
+  Tensor const& size = *op->get_input_output(1, true);
+  return float(uint32_t(b * h * w * d * size.dim(1) * size.dim(2)));
+}
+
+}  // namespace
+
+template <bool Same, class T>
+int avgpool_impl(T& out, T const& in, Shape4 const& size, Shape4 const& stride) {
+  coords const to = view_of(out).size, from = view_of(in).size;
+  auto const before = [&](int axis) {
+    return Same && size.dim(axis) ? -int32_t((size.dim(axis) - 1) / 2) : 0;
+  };
+  window const k = {size.dim(1), size.dim(2), stride.dim(1), stride.dim(2), before(1), before(2)};
+  if (to[0] > from[0] || to[3] > from[3]) return status::error;
+  return mean_in_reals(out, in, k);
+}
+
+template <class T>
+int avgpool_pad_ref_impl(T& out, T const& in, Shape4 const& size, Shape4 const& stride, Shape4 const& before,
+                         Shape4 const& start, Shape4 const& total) {
+  auto const v = view_of_padded(out, in, size, stride, before, start, total);
+  return v ? mean_in_reals(out, v->in, v->k) : status::error;
+}
+template <class T>
+int avgpool_pad_impl(T& out, T const& in, Shape4 const& size, Shape4 const& stride, Shape4 const& before,
+                     Shape4 const& start, Shape4 const& total) {
+  return quantized(out, in, view_of_padded(out, in, size, stride, before, start, total));
+}
+
+int avgpool_weight_fill(Tensor& out, Tensor const&) {
+  return pointwise(
+      out, [](float) { return 1.0f; }, out);
+}
+
+void avgpool_ops() {
+  using namespace cls;
+  Cost const cost = {by_window, 1};
+  op<avgpool_impl<true, Tensor>>("AvgPool_same");
+  op<avgpool_impl<false, Tensor>>("AvgPool_valid");
+  op<avgpool_impl<true, PlainFloat>>("AvgPool_same", SNAIL);
+  op<avgpool_impl<false, PlainFloat>>("AvgPool_valid", SNAIL);
+  op<avgpool_pad_ref_impl<Tensor>>("AvgPool_with_pad");
+  each_pair<OutIn<QUint8Crouton, QUint8Crouton_TCM>, OutIn<QUint8WideCrouton, QUint8WideCrouton_TCM>,
+            OutIn<QUint16Crouton, QUint16Crouton_TCM>>([&]<class Main, class Vtcm>() {
+    op<avgpool_pad_impl<Main>>("AvgPool_with_pad", cost, uses_zel);
+    op<avgpool_pad_impl<Vtcm>>("AvgPool_with_pad.tcm", cost, uses_zel);
+  });
+  op<avgpool_weight_fill>("AvgPool_Weight_Fill");
+}
+
+namespace rules {
+
+namespace {
+
+Tree const pool = Op("AvgPool_valid", "In", "Window", "Stride", "count_pad");
+Size const height = DIM("Window", 1), width = DIM("Window", 2);
+Int const counts_padding = CONST_INT("count_pad", 0);
+
+void client_op() {
+  Tree const named = Op("TKA_PoolAvg2d", "In", "window", "stride", "pads", "count_pad");
+  Tree const padded_size = pad_total_for_tka("In", "pads");
+  Tree const padded =
+      typed("In", shaped(padded_size, Op("Pad_shape", "In", pad_before_for_tka("In", "pads"), padded_size)));
+  // A pooling that pads nothing has nothing to leave out.
+  Tree const counts = SELECT(any_pad_positive("pads"), "count_pad", gen_ConstScalar_i32(1));
+  rule(1000, named, ALWAYS,
+       Op("AvgPool_valid", padded, reshape_hw_to_4d("window"), reshape_hw_to_4d("stride"), counts));
+
+  // Some are convolutions with weights of 1.
+  auto const is = [](char const* pair, int32_t n) {
+    return CONST_INT(pair, 0) == n && CONST_INT(pair, 1) == n;
+  };
+  Size const rows = CONST_INT("window", 0) + Size(0), columns = CONST_INT("window", 1) + Size(0);
+  Tree const mean = gen_ConstArr_f32(1.0f / FLOAT(rows * columns), DIM("*", 3));
+  auto const ones = [](Tree shape) {
+    return shaped(shape, encoded(QUint8, 128, 1 / 32.0f, Op("AvgPool_Weight_Fill", "window")));
+  };
+  Tree const no_bias = gen_ConstArr_f32(0.0f, DIM("*", 3)), once = gen_ConstScalar_i32(1);
+  Cond const codes = DTYPE("*") == QUint8 || DTYPE("*") == QUInt16;
+  auto const convolution = [&](char const* op, Tree weights) {
+    return Op(op, "In", weights, no_bias, reshape_hw_to_4d("stride"), "pads", once, gen_ConstArr_i32(1, 2),
+              mean);
+  };
+  rule(999, named, is("window", 2) && is("stride", 2) && codes && DIM("*", 3) == 1 && counts_padding == 1,
+       convolution("TKA_Conv_w_scale", ones(gen_Shape(rows, columns, 1, 1))));
+  rule(999, named,
+       codes && DIM("*", 3) > 1 && DIM("*", 1) > 1 && DIM("*", 2) > 1 &&
+           (counts_padding == 1 || !any_pad_positive("pads")) &&
+           (is("window", 3) || is("window", 5) || is("window", 16)) && (is("stride", 1) || is("stride", 2)),
+       convolution("TKA_DepthwiseConv_w_scale", ones(gen_Shape(rows, columns, DIM("*", 3), 1))));
+}
+
+void named_forms() {
+  rule(2000, Op("AvgPool_valid", "In", "Window", "Stride"), ALWAYS,
+       Op("AvgPool_valid", "In", "Window", "Stride", gen_ConstScalar_i32(1)));
+  Tree const padded_size = pool_same_padded_size("In", "Window", "Stride");
+  Tree const padded =
+      shaped(padded_size,
+             typed("In", Op("Pad_shape", "In", pool_same_before("In", "Window", "Stride"), padded_size)));
+  rule(2001, Op("AvgPool_same", "In", "Window", "Stride"), ALWAYS,
+       Op("AvgPool_valid", padded, "Window", "Stride", gen_ConstScalar_i32(0)));
+
+  // The mean of four means, while the windows lie side by side and nothing is left out.
+  auto const even = [](Size x) { return x % 2 == 0; };
+  Tree const half = Op("AvgPool_valid", "In", gen_Shape(1, height / 2, width / 2, 1),
+                       gen_Shape(1, DIM("Stride", 1) / 2, DIM("Stride", 2) / 2, 1), "count_pad");
+  Tree const two = gen_Shape(1, 2, 2, 1);
+  rule(
+      2000, pool,
+      DIM("Stride", 1) == height && DIM("Stride", 2) == width && even(height) && even(width) && height >= 4 &&
+          width >= 4 && DIM("*", 1) > 1 && DIM("*", 2) > 1 && even(DIM("In", 1)) && even(DIM("In", 2)) &&
+          counts_padding == 1,
+      Op("AvgPool_valid", shaped(gen_Shape(DIM("*", 0), 2 * DIM("*", 1), 2 * DIM("*", 2), DIM("*", 3)), half),
+         two, two, "count_pad"));
+  rule(2001, pool, height == 1 && width == 1 && DIM("Stride", 1) == 1 && DIM("Stride", 2) == 1,
+       Op("Requantize", "In"));
+}
+
+void pieces() {
+  // So many channels fit into VTCM with a band of rows.
+  Size const band =
+      ROUNDUP(height * MIN(DIM("*", 1), 8), 8) * 2 * ELEMENTSIZE("*") * ROUNDUP(DIM("*", 2) * width, 8);
+  split(2003, pool, 0, 1, {"In"});
+  split(2004, pool, 3, ROUNDUP(MAX(1, VTCM_SIZE / band), 32), {"In"});
+  split(2005, pool, 3, 256, {"In"}, DIM("*", 1) == 1 && DIM("*", 2) == 1);
+  split(2008, pool, 1, TILE_HEIGHT,
+        {{"In", AUTOSPLIT_SLICE("In", pool_split_start_valid("I", "In", "Window", "Stride"),
+                                pool_split_size_valid("I", "In", "Window", "Stride"))}});
+}
+
+}  // namespace
+
+void avgpool_rules() {
+  client_op();
+  named_forms();
+  pieces();
+
+  // Padding that does not count is never made.
+  auto const padded_by = [](int axis) {
+    return DIM("start", axis) < DIM("before", axis) ||
+           DIM("start", axis) + DIM("total", axis) > DIM("before", axis) + DIM("In", axis);
+  };
+  auto const inside = [](int axis) {
+    return DIM("before", axis) == 0 && DIM("start", axis) + DIM("total", axis) <= DIM("In", axis);
+  };
+  Trees const window = list(gen_ShapeOf("Window"), gen_ShapeOf("Stride"));
+  rule(3000,
+       Op("AvgPool_valid", Op("SlicePad_shape", "In", "before", "start", "total", "value"), "Window",
+          "Stride", "count_pad"),
+       counts_padding == 0 && (padded_by(1) || padded_by(2)) && inside(0) && inside(3),
+       Op("AvgPool_with_pad", "In", window, "before", "start", "total"));
+  Tree const none = gen_Shape(0, 0, 0, 0);
+  rule(3001, pool, ALWAYS, Op("AvgPool_with_pad", "In", window, none, none, gen_ShapeOf("In")));
+
+  VtcmForm const form = {.op = Op("AvgPool_with_pad", "In", "Window", "Stride", "before", "start", "total"),
+                         .data = {"In"},
+                         .name = "AvgPool_with_pad.tcm"};
+  pull_in(4010, form);
+  push_out(4010, form);
+}
+
+}  // namespace rules

@@ -1,0 +1,148 @@
+// The largest element under each window.
+#include <limits>
+
+#include "include/op_unit.h"
+#include "include/rule_families.h"
+#include "include/rule_shapes.h"
+#include "internal_includes/pooling.h"
+
+using kernels::window;
+
+namespace {
+
+window window_of(Shape4 const& size, Shape4 const& stride) {
+  return {size.dim(1), size.dim(2), stride.dim(1), stride.dim(2)};
+}
+bool fits(Tensor const& out, Tensor const& in, window const& k) {
+  coords const to = view_of(out).size, from = view_of(in).size;
+  return k.stride_h >= 1 && k.stride_w >= 1 && to[0] <= from[0] && to[3] <= from[3];
+}
+
+// Where one is a NaN, the other.
+float greater(float most, float x) { return kernels::greater_of(x, most); }
+
+int in_reals(values const& out, values const& in, window const& k) {
+  pool_in_reals(out, in, k, -std::numeric_limits<float>::max(), greater, [](float x, uint32_t) { return x; });
+  return 0;
+}
+
+// For the windows that the vector unit knows.
+Arithmetic arithmetic_for(LayoutTensor const& out, LayoutTensor const& in, window const& k) {
+  kernels::view const v = view_of(in);
+  float const ratio = ratio_of_steps(in, out);
+  if (k.stride_h != k.stride_w || !(ratio >= 1 / 256.0f && ratio < 64)) return Arithmetic::real;
+  uint32_t const row = v.first[1] % v.order.extent(1), column = v.first[2] % v.order.extent(2);
+  bool const first = row == 0 && column == 0;
+  bool const last = row + 1 == v.order.extent(1) && column + 1 == v.order.extent(2);
+  bool const long_codes = v.order.bytes == 2, wide = v.order == kernels::wide_8;
+  auto const square = [&](uint32_t n) { return k.height == n && k.width == n; };
+  bool known;
+  if (k.stride_h == 1)
+    known = !long_codes && k.width <= 31;
+  else
+    known = k.stride_h == 2 && ((square(2) && first) || (square(3) && (first || (last && !long_codes))) ||
+                                (square(5) && !wide && !long_codes && ((row == 6 && column == 6) || last)));
+  return known ? Arithmetic::fixed_point : Arithmetic::real;
+}
+
+int quantized(LayoutTensor& out, LayoutTensor const& in, window const& k) {
+  if (!fits(out, in, k)) return status::error;
+  kernels::view const to = view_of(out), from = view_of(in);
+  if (!out.interface()->compare_equal(*in.interface()) && arithmetic_for(out, in, k) == Arithmetic::real)
+    return in_reals(out, in, k);
+  max_pool(to, from, k);
+  if (!out.interface()->compare_equal(*in.interface()))
+    requant_blocks(
+        to, to,
+        {kernels::scaling::of_code(ratio_of_steps(in, out)), in.interface_offset(), out.interface_offset()});
+  return 0;
+}
+
+float by_window(Cost const&, Op const* op) {
+  auto const [b, h, w, d] = view_of(*op->get_input_output(0, false)).size;
+  Tensor const& size = *op->get_input_output(1, true);
+  return float(uint32_t(b * h * w * d * size.dim(1) * size.dim(2)));
+}
+
+}  // namespace
+
+template <bool Same, class T>
+int maxpool_impl(T& out, T const& in, Shape4 const& size, Shape4 const& stride) {
+  static_assert(!Same);
+  window const k = window_of(size, stride);
+  return fits(out, in, k) ? in_reals(out, in, k) : status::error;
+}
+template <class T> int maxpool_opt(T& out, T const& in, Shape4 const& size, Shape4 const& stride) {
+  return quantized(out, in, window_of(size, stride));
+}
+
+void maxpool_ops() {
+  using namespace cls;
+  Cost const cost = {by_window, 1};
+  char const *const name = "MaxPool_valid", *const in_vtcm = "MaxPool_valid.tcm";
+  op<maxpool_impl<false, Tensor>>(name);
+  op<maxpool_impl<false, PlainFloat>>(name, cost);
+  op<maxpool_opt<QUint8Crouton>>(name, cost, uses_zel);
+  op<maxpool_opt<QUint8Crouton_TCM>>(in_vtcm, cost, uses_zel);
+  op<maxpool_opt<QUint8WideCrouton>>(name, cost, uses_zel);
+  op<maxpool_opt<QUint8WideCrouton_TCM>>(in_vtcm, cost, uses_zel);
+  op<maxpool_opt<QUint16Crouton>>(name, DEFAULT, uses_zel);
+  op<maxpool_opt<QUint16Crouton_TCM>>(in_vtcm, DEFAULT, uses_zel);
+}
+
+namespace rules {
+
+void maxpool_rules() {
+  Tree const pool = Op("MaxPool_valid", "In", "Window", "Stride");
+  Cond const not_halves = DTYPE("In") != Float16 && DTYPE("*") != Float16;
+
+  // What is padded never is the largest: of codes 0, of numbers the lowest.
+  auto const code = [](int32_t lowest) { return gen_ConstScalar_i32(lowest); };
+  Tree const lowest = SELECT(DTYPE("In") == Float32, gen_ConstScalar_f32(-std::numeric_limits<float>::max()),
+                             SELECT(DTYPE("In") == Int32 || DTYPE("In") == QInt32, code(INT32_MIN),
+                                    SELECT(DTYPE("In") == QInt8, code(INT8_MIN),
+                                           SELECT(DTYPE("In") == QInt16, code(INT16_MIN), code(0)))));
+  auto const padded = [&](Tree before, Tree total) {
+    return typed("In",
+                 shaped(total, Op("SlicePad_shape", "In", before, gen_Shape(0, 0, 0, 0), total, lowest)));
+  };
+  rule(1000, Op("TKA_PoolMax2d", "In", "filter_size", "stride", "pads"), not_halves,
+       Op("MaxPool_valid", padded(pad_before_for_tka("In", "pads"), pad_total_for_tka("In", "pads")),
+          reshape_hw_to_4d("filter_size"), reshape_hw_to_4d("stride")));
+  rule(2001, Op("MaxPool_same", "In", "Window", "Stride"), not_halves,
+       Op("MaxPool_valid",
+          padded(pool_same_before("In", "Window", "Stride"), pool_same_padded_size("In", "Window", "Stride")),
+          gen_ShapeOf("Window"), gen_ShapeOf("Stride")));
+  rule(2000, pool, ALWAYS, Op("MaxPool_valid.tmp", "In", gen_ShapeOf("Window"), gen_ShapeOf("Stride")));
+  rule(2001, Op("MaxPool_valid.tmp", "In", "Window", "Stride"), ALWAYS, pool);
+
+  // Step sizes that lie too far apart are changed behind the pooling.
+  Cond const codes = DTYPE("In") == DTYPE("*") && (DTYPE("*") == QUint8 || DTYPE("*") == QUInt16);
+  Real const ratio = STEPSIZE("In") / STEPSIZE("*");
+  rule(2001, pool, codes && (ratio < 1 / 256.0f || ratio > 63.99f), Op("Requantize", typed("In", pool)));
+
+  split(2003, pool, 0, 1, {"In"});
+  split(2004, pool, 3, 256, {"In"}, not_halves);
+  split(2005, pool, 1, TILE_HEIGHT,
+        {{"In", AUTOSPLIT_SLICE("In", pool_split_start_valid("I", "In", "Window", "Stride"),
+                                pool_split_size_valid("I", "In", "Window", "Stride"))}});
+
+  // Without a window only the stride is left. A stride in rows only comes behind the pooling.
+  Size const height = DIM("Window", 1), width = DIM("Window", 2);
+  Cond const single = height == 1 && width == 1, strided = DIM("Stride", 1) > 1 || DIM("Stride", 2) > 1;
+  rule(4000, pool, single && strided, Op("Decimate", "In", "Stride"));
+  Tree const every_row = Op("MaxPool_valid", "In", "Window", gen_Shape(1, 1, 1, 1));
+  rule(4000, pool, height == width && !single && DIM("Stride", 2) == 1 && DIM("Stride", 1) == 2,
+       Op("Decimate",
+          shaped(gen_Shape(DIM("In", 0), DIM("In", 1) - height + 1, DIM("In", 2) - width + 1, DIM("In", 3)),
+                 every_row),
+          "Stride"));
+
+  VtcmForm const form = {.op = pool, .data = {"In"}, .name = "MaxPool_valid.tcm"};
+  pull_in(4010, form);
+  push_out(4010, form);
+  rule(4011, Op("MaxPool_valid.tcm", "In", "Window", "Stride"), single && strided,
+       Op("Decimate.tcm", "In", "Stride"));
+}
+
+}  // namespace rules

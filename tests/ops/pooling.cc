@@ -1,0 +1,76 @@
+// Poolings, with padding that counts and padding that does not.
+#include "tests/support/surroundings.h"
+
+namespace test {
+namespace {
+
+struct Pool {
+  coords in, out;
+  uint32_t height, width, stride_h, stride_w, top = 0, bottom = 0, left = 0, right = 0;
+};
+
+Operand pair(uint32_t a, uint32_t b) { return constant({1, 1, 1, 2}, integers, {float(a), float(b)}); }
+Operand pads(Pool const& p) {
+  return constant({1, 1, 2, 2}, integers, {float(p.top), float(p.bottom), float(p.left), float(p.right)});
+}
+
+// f(pixel) for those under the window that lie inside the image.
+template <class F> void each_inside(Pool const& p, Node const& in, coords c, F f) {
+  for (uint32_t y = 0; y < p.height; ++y)
+    for (uint32_t x = 0; x < p.width; ++x) {
+      uint32_t const row = c[1] * p.stride_h + y - p.top, column = c[2] * p.stride_w + x - p.left;
+      if (row < p.in[1] && column < p.in[2]) f(in.at({c[0], row, column, c[3]}));
+    }
+}
+
+Pool const pools[] = {{{2, 9, 17, 40}, {2, 4, 8, 40}, 2, 2, 2, 2},
+                      {{1, 9, 17, 40}, {1, 9, 17, 40}, 3, 3, 1, 1, 1, 1, 1, 1},
+                      {{1, 9, 17, 40}, {1, 5, 9, 40}, 3, 3, 2, 2, 1, 1, 1, 1},
+                      {{1, 9, 17, 40}, {1, 4, 8, 40}, 3, 3, 2, 2},
+                      {{1, 20, 17, 40}, {1, 20, 17, 40}, 5, 5, 1, 1, 2, 2, 2, 2},
+                      {{1, 7, 7, 300}, {1, 1, 1, 300}, 7, 7, 1, 1},
+                      {{1, 12, 9, 5}, {1, 5, 3, 5}, 4, 2, 2, 3, 0, 1, 1, 0},
+                      {{1, 9, 8, 1}, {1, 4, 4, 1}, 2, 2, 2, 2},
+                      {{1, 16, 16, 33}, {1, 4, 4, 33}, 4, 4, 4, 4}};
+
+TEST(Pooling, TakesTheLargest) {
+  for (Format const& in : {floats, bytes, words, integers})
+    for (Pool const& p : pools)
+      for (Format const& out : {in, in.type == DType::QUint8 ? finer_bytes : in}) {
+        auto const largest = [&](Nodes const& x, coords c) {
+          float most = -INFINITY;
+          each_inside(p, x[0], c, [&](float element) { most = std::max(most, element); });
+          return most;
+        };
+        expect_right_everywhere(
+            {"TKA_PoolMax2d",
+             {data(p.in, in), pair(p.height, p.width), pair(p.stride_h, p.stride_w), pads(p)},
+             {{p.out, out, largest}},
+             {.tolerance = in.type == out.type && in.codes == out.codes ? 0.0f : 1.0f}});
+      }
+}
+
+TEST(Pooling, TakesTheMean) {
+  for (Format const& f : {floats, halves, finer_bytes, words})
+    for (Pool const& p : pools)
+      for (bool const counts_padding : {false, true}) {
+        auto const mean = [&](Nodes const& x, coords c) {
+          float sum = 0, n = 0;
+          each_inside(p, x[0], c, [&](float element) { sum += element, ++n; });
+          return sum / (counts_padding ? float(p.height * p.width) : n);
+        };
+        OpCase c = {"TKA_PoolAvg2d",
+                    {data(p.in, f), pair(p.height, p.width), pair(p.stride_h, p.stride_w), pads(p),
+                     integer(counts_padding)},
+                    {{p.out, f, mean}},
+                    // Some are convolutions, whose scales have 10 bits.
+                    {.tolerance = f.type == DType::QUInt16 ? 24.0f : 1.0f}};
+        // Padding in front of it is no different from its own, which doesn't count.
+        if (!counts_padding && p.top + p.bottom + p.left + p.right > 0)
+          std::erase(c.details.places, Place::behind_pad);
+        expect_right_everywhere(c);
+      }
+}
+
+}  // namespace
+}  // namespace test
