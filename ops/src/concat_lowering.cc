@@ -49,14 +49,14 @@ OpRef with_one_encoding(Replacement& r, OpDef const& op) {
 
 // ---- Packs
 
-// A tensor with batch 1 in the place of which another axis of extent 1 is inserted.
+// The extents of a tensor without its batch, which is 1, but with a new axis of extent 1.
 QuickShape packed(Replacement& r, OpDef const&, OpRef x, OpRef axis) {
   QuickShape shape = QuickShape::of(r.outdef(x));
-  std::optional<int> const at = nn_axis(float(r.getconst_int(axis, 0)));
-  if (!at) return shape;
-  auto const dims = shape.dims.begin();
-  std::rotate(dims, dims + 1, dims + 1 + *at);
-  dims[*at] = 1;
+  if (std::optional<int> const added = nn_axis(r.getconst_float(axis, 0))) {
+    auto const first = shape.dims.begin();
+    std::rotate(first, first + 1, first + 1 + *added);
+    shape.dims[*added] = 1;
+  }
   return shape;
 }
 
@@ -84,6 +84,13 @@ bool exceeds_vtcm(Context c, OpRef join) {
   return bytes(c.outdef(op.inputs[1])) * double(op.inputs.size() - 1) + bytes(op.output) > c.config.vtcm_size;
 }
 
+// Whether an input begins within a slice of 32 channels.
+bool has_ragged_depths(Context c, OpRef join) {
+  auto const& inputs = c.opdef(join).inputs;
+  return inputs.size() > 2 && std::any_of(inputs.begin() + 1, inputs.end() - 1,
+                                          [&](OpRef x) { return c.outdef(x).max_sizes[3] % 32 != 0; });
+}
+
 void joins() {
   rule(500, OpV("TKA_Concat"), N_INPUTS("*") > 0, axis_first("Concat.tmp"));
   rule(501, OpV("Concat.tmp"), N_INPUTS("*") > 0, with_one_encoding);
@@ -102,10 +109,14 @@ void joins() {
 
   Tree const join = OpV("Concat", "Axis", "First");
   Cond const codes = DTYPE("First") == QUint8 || DTYPE("First") == QUInt16;
+  Tree const aligned = like(each_input(), Op("AlignedSlice", each_input(), gen_Shape(0, 0, 0, 0)));
+  rule(4011, join, codes && CONST_INT("Axis", 0) == 3 && PRED(has_ragged_depths, "*"),
+       of_each("Concat.tmp", aligned));
   Tree const converted = shaped(each_input(), Op("Requantize", each_input()));
   rule(4101, join, codes,
        of_each("Concat.tmp", SELECT(SAME_ENCODING("*", each_input()), each_input(), converted)));
-  rule(4102, OpV("Concat.tmp", "Axis", "First"), ALWAYS, renamed("Concat"));
+  for (int const priority : {4012, 4102})
+    rule(priority, OpV("Concat.tmp", "Axis", "First"), ALWAYS, renamed("Concat"));
 
   // Thin bands are joined one by one, so that not all of them wait for the last.
   Tree const others = OP_ITER(Op("Concat", "Axis"), "I", 2, N_INPUTS("*"), each_input());

@@ -1,6 +1,6 @@
 // Joins as single ops; tests/ops/slices_and_joins.cc has what rules make of them.
-#include "tests/support/checked_network.h"
 #include "tests/support/ops.h"
+#include "tests/support/surroundings.h"
 
 namespace {
 
@@ -113,6 +113,31 @@ TEST(Concat, OfClientsKeepsEveryNumber) {
                                  });
         n.expect_results({join, blocked ? n.pass("ForceFormat_Crouton", join) : n.pass("Nop", join)});
       }
+}
+
+// The new axis counts from 1; 0 is the same, and -1 the last one.
+TEST(Concat, PacksAlongANewAxis) {
+  using namespace test;
+  coords const one = {1, 5, 7, 9};
+  struct {
+    int named, axis;
+    coords packed;
+  } const cases[] = {{0, 0, {2, 5, 7, 9}},
+                     {1, 0, {2, 5, 7, 9}},
+                     {2, 1, {5, 2, 7, 9}},
+                     {3, 2, {5, 7, 2, 9}},
+                     {-1, 3, {5, 7, 9, 2}}};
+  for (auto const& c : cases) {
+    auto const plain = [&](Nodes const& in, coords at) {
+      uint32_t const which = at[c.axis];
+      std::copy_backward(at.begin(), at.begin() + c.axis, at.begin() + c.axis + 1);
+      at[0] = 0;
+      return in[which].at(at);
+    };
+    for (auto const& [first, second] : {std::pair(bytes, finer_bytes), {words, words}, {floats, floats}})
+      expect_right_everywhere(
+          {"TKA_Pack", {data(one, first), data(one, second), integer(c.named)}, {{c.packed, first, plain}}});
+  }
 }
 
 }  // namespace

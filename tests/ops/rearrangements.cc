@@ -12,10 +12,22 @@ Operand sides(std::vector<float> const& four) { return constant({1, 1, 2, 2}, in
 using Size = std::array<uint32_t, 2>;  // of a cell
 
 // Where an element comes from, if the first rows and columns are cut off.
+auto depth_to_space(Size of, Size cut = {}) {
+  return [=](Nodes const& in, coords c) {
+    uint32_t const y = c[1] + cut[0], x = c[2] + cut[1], depth = in[0].size[3] / (of[0] * of[1]);
+    return in[0].at({c[0], y / of[0], x / of[1], (y % of[0] * of[1] + x % of[1]) * depth + c[3]});
+  };
+}
 auto batch_to_space(Size of, Size cut = {}) {
   return [=](Nodes const& in, coords c) {
     uint32_t const y = c[1] + cut[0], x = c[2] + cut[1], images = in[0].size[0] / (of[0] * of[1]);
     return in[0].at({(y % of[0] * of[1] + x % of[1]) * images + c[0], y / of[0], x / of[1], c[3]});
+  };
+}
+auto space_to_depth(Size of) {
+  return [=](Nodes const& in, coords c) {
+    uint32_t const depth = in[0].size[3], place = c[3] / depth;
+    return in[0].at({c[0], c[1] * of[0] + place / of[1], c[2] * of[1] + place % of[1], c[3] % depth});
   };
 }
 auto space_to_batch(Size of, Size padded = {}) {
@@ -28,6 +40,12 @@ auto space_to_batch(Size of, Size padded = {}) {
 }
 
 TEST(Rearrangements, AreRightEverywhere) {
+  auto const to_space = [](coords in, Format from, Format to, Size of, coords out) {
+    return OpCase{"TKA_DepthToSpace", {data(in, from), block(of[0], of[1])}, {{out, to, depth_to_space(of)}}};
+  };
+  auto const to_depth = [](coords in, Format from, Format to, Size of, coords out) {
+    return OpCase{"TKA_SpaceToDepth", {data(in, from), block(of[0], of[1])}, {{out, to, space_to_depth(of)}}};
+  };
   auto const from_batch = [](coords in, Format f, Size of, Size cut, coords out) {
     return OpCase{"TKA_BatchToSpace",
                   {data(in, f), block(of[0], of[1]), sides({float(cut[0]), 1, float(cut[1]), 0})},
@@ -39,6 +57,20 @@ TEST(Rearrangements, AreRightEverywhere) {
                   {{out, f, space_to_batch(of, padded)}}};
   };
   for (OpCase const& c : {
+           to_space({1, 5, 7, 12}, bytes, finer_bytes, {2, 2}, {1, 10, 14, 3}),
+           to_space({2, 5, 7, 27}, bytes, bytes, {3, 3}, {2, 15, 21, 3}),
+           to_space({1, 5, 7, 24}, words, words, {2, 2}, {1, 10, 14, 6}),
+           to_space({1, 5, 7, 128}, bytes, bytes, {2, 2}, {1, 10, 14, 32}),
+           to_space({1, 5, 7, 8}, halves, halves, {2, 2}, {1, 10, 14, 2}),
+           to_space({1, 5, 7, 96}, words, finer_words, {1, 3}, {1, 5, 21, 32}),
+           to_space({1, 5, 7, 36}, bytes, finer_bytes, {2, 3}, {1, 10, 21, 6}),
+           to_space({1, 5, 7, 12}, floats, floats, {2, 3}, {1, 10, 21, 2}),
+           to_space({1, 5, 7, 12}, signed_bytes, bytes, {2, 2}, {1, 10, 14, 3}),
+           to_depth({1, 6, 9, 5}, bytes, finer_bytes, {2, 3}, {1, 3, 3, 30}),
+           to_depth({2, 20, 6, 3}, words, words, {2, 2}, {2, 10, 3, 12}),
+           to_depth({1, 6, 9, 5}, halves, halves, {3, 1}, {1, 2, 9, 15}),
+           to_depth({1, 6, 9, 5}, floats, floats, {3, 1}, {1, 2, 9, 15}),
+           to_depth({1, 6, 9, 5}, signed_bytes, bytes, {3, 1}, {1, 2, 9, 15}),
            from_batch({4, 3, 5, 37}, bytes, {2, 2}, {1, 0}, {1, 4, 10, 37}),
            from_batch({12, 3, 5, 5}, words, {2, 3}, {0, 2}, {2, 5, 13, 5}),
            from_batch({4, 3, 5, 5}, floats, {4, 1}, {1, 0}, {1, 10, 5, 5}),
