@@ -5,6 +5,7 @@
 #include <cstring>
 #include <utility>
 
+#include "kernels/transpose.h"
 #include "kernels/vectors.h"
 
 namespace kernels {
@@ -138,6 +139,20 @@ template <class T> void copy_box(box n, side<T> out, side<T> in) {
       for (uint32_t c = 0; c < n.channels; ++c) store(to + c, value);
     };
     return each_run(n, fill, out, in);
+  }
+  // The channels of the one are the columns of the other.
+  bool const has_squares = std::min(n.columns, n.channels) >= square<T>::side;
+  if (has_squares && out.channel == 1 && in.column == 1) {
+    for (uint32_t y = 0; y < n.rows; ++y)
+      transpose(out.start + y * out.row, out.column, in.start + y * in.row, in.channel, n.columns,
+                n.channels);
+    return;
+  }
+  if (has_squares && out.column == 1 && in.channel == 1) {
+    for (uint32_t y = 0; y < n.rows; ++y)
+      transpose(out.start + y * out.row, out.channel, in.start + y * in.row, in.column, n.channels,
+                n.columns);
+    return;
   }
   auto const one_by_one = [=](T* to, T const* from) {
     for (uint32_t c = 0; c < n.channels; ++c) store(to + c * out.channel, load<T>(from + c * in.channel));

@@ -74,6 +74,14 @@ void space_to_depth_rules() {
           middle_axes_exchanged("In", DIM("In", 0) * DIM("*", 1), rows, DIM("*", 2), columns * DIM("In", 3),
                                 {"tarsine/ops/src/space_to_depth:178:bad transpose configuration",
                                  "tarsine/ops/src/space_to_depth:208:making invalid transpose strategy"})));
+
+  // Of few channels, the gather in front of a convolution makes the same, and in croutons.
+  Tree const gather = Op("ConvLayer.opt.inconv_im2col.tcm", "In", gen_Shape(rows, columns, DIM("In", 3), 32),
+                         gen_Shape(1, rows, columns, 1));
+  Cond const is_gather = SAME_ENCODING("In", "*") && DIM("In", 3) * rows * columns <= 32 && constant;
+  rule(4002, Op("SpaceToDepth", Op(flats.out_of, "In"), "bsize"),
+       works({.op = gather, .data = {"In"}, .operands = flats, .result = croutons, .when = is_gather}),
+       Op(croutons.out_of, gather));
 }
 
 }  // namespace rules
