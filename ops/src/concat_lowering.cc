@@ -38,9 +38,7 @@ OpRef with_one_encoding(Replacement& r, OpDef const& op) {
     wanted.zero_offset = op.output.zero_offset;
     wanted.stepsize = op.output.stepsize;
     if (!is_quantized(wanted.dtype) || same_encoding(producer.output, wanted)) continue;
-    // Codes from 0 on belong to numbers that are never negative: such a producer keeps them.
-    bool const one_sided = producer.output.zero_offset == 0 && wanted.zero_offset != 0;
-    x = !one_sided && op_not_in_special_output_list(producer)
+    x = op_not_in_special_output_list(producer)
             ? requantized(r, x, wanted)
             : r.gen_node("Requantize", {x}, producer.make_output_exemplar(nullptr, &wanted));
   }

@@ -3,6 +3,7 @@
 
 #include "include/op_unit.h"
 #include "include/rule_families.h"
+#include "include/rule_shapes.h"
 #include "internal_includes/input_window.h"
 
 // Ties to even.
@@ -43,6 +44,7 @@ void quantize_rules() {
   Tree const quantize = Op("Quantize", "In");
   rule(1000, Op("TKA_Quantize", "In"), ALWAYS, quantize);
   rule(2000, quantize, SAME_ENCODING("In", "*"), "In");
+  rule(2003, quantize, has_codes("In"), Op("Requantize", "In"));
 
   // Rows and columns of a graph input are cut and padded while it is read, as floats. The pad value is a
   // code, and only that of 0 is sure to come back from a float.

@@ -179,7 +179,8 @@ TEST(EncodingRules, MoveIntoFastMemoryOnlyWhatCanRunThere) {
           {Op("TKA_Quantize", flat("f")), image(QUint8), "flat_from_vtcm(Quantize(f))"},
           {Op("Quantize", flat("f")), image(QUInt16), "flat_from_vtcm(Quantize(f))"},
           {Op("Quantize", flat("f")), image(QInt16), "Quantize(flat_from_vtcm(f))"},
-          {Op("Quantize", flat("u8")), image(QUint8, 2), "Quantize(flat_from_vtcm(u8))"},
+          {Op("Quantize", flat("u8")), image(QUint8, 2),
+           "TableLookup(flat_from_vtcm(u8), Requant_TableGen(1, 0))"},
           {Op(into, Op("Quantize", flat("f"))), image(QUint8), "ForceFormat_Crouton(Quantize(f))"},
           {Op(into, Op("Quantize", "f")), image(QUint8), into + "(Quantize(f))"},
           {Op("TKA_Dequantize", flat("i8")), image(Float32), "flat_from_vtcm(Dequantize(i8))"},
@@ -197,7 +198,7 @@ TEST(EncodingRules, DropWhatChangesNothing) {
                    {
                        {Op("Dequantize", as(QUint8, Op("Quantize", "f"))), image(Float32), "f"},
                        {Op("Dequantize", encoded(QUint8, 0, 2.0f, Op("Quantize", "u8"))), image(Float32),
-                        "Dequantize(Quantize(u8))"},
+                        "Dequantize(TableLookup(u8, Requant_TableGen(1, 0)))"},
                        {Op("TKA_Convert", "u16", no, no), image(QUInt16), "u16"},
                        {Op("TKA_Convert", "u16", no, no), image(QInt16), "Requantize(u16)"},
                        {Op("TKA_Convert", "u16", no, yes), image(QInt16), "TKA_Convert(u16, 0, 1)"},
