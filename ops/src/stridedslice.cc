@@ -178,9 +178,21 @@ OpRef merged(Replacement& r, OpDef const& as, OpRef in, OpRef begin, OpRef strid
 
 void simplify() {
   Tree const slice = strided();
+  auto const same = [](int axis) { return DIM("In", axis) == DIM("*", axis); };
   Cond const every_element = has_stride({1, 1, 1, 1});
   rule(1001, Op("StridedSlice", slice, "Begin2", "End2", "Stride2"), ALWAYS,
        CALL(merged, "In", "Begin", "Stride", "Begin2", "Stride2"));
+  // Every second row and column, up to the last: pooling finds them in croutons.
+  auto const rest = [](int axis) { return DIM("In", axis) - CONST_INT("Begin", axis); };
+  auto const to_the_end = [&](int axis) { return DIM("*", axis) == (rest(axis) + 1) / 2; };
+  Tree const box = gen_Shape(DIM("In", 0), rest(1), rest(2), DIM("In", 3));
+  Tree const begins = Op("AlignedSlice", "In", gen_Shape(0, CONST_INT("Begin", 1), CONST_INT("Begin", 2), 0));
+  Cond const from_first = CONST_INT("Begin", 1) == 0 && CONST_INT("Begin", 2) == 0;
+  rule(1002, slice,
+       has_stride({1, 2, 2, 1}) && same(0) && same(3) && to_the_end(1) && to_the_end(2) &&
+           DTYPE("In") == DTYPE("*") && has_type("*", {QUint8, QUInt16}),
+       Op("MaxPool_valid", SELECT(from_first, "In", typed("In", shaped(box, begins))), gen_Shape(1, 1, 1, 1),
+          gen_Shape(1, 2, 2, 1)));
   rule(1002, slice, same_shape("In", "*") && every_element && starts_anywhere(), "In");
 
   // In pieces, along an axis that is kept whole.
@@ -191,7 +203,7 @@ void simplify() {
     };
     split(priority, slice, axis, size,
           {"In", Cut("Begin", vector("Begin", 0)), Cut("End", vector("End", SIZE("I")))},
-          DIM("In", axis) == DIM("*", axis) && CONST_INT("Stride", axis) == 1 && when);
+          same(axis) && CONST_INT("Stride", axis) == 1 && when);
   };
   cut(1003, 0, 1);
   cut(1004, 1, TILE_HEIGHT);
