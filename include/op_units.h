@@ -49,6 +49,13 @@ void matmul_ops();
 void matmul_opt_ops();
 // ---- Elementwise ops
 void elementwise_ops();
+void elementwise_table_ops();
+void masking_mul_ops();
+void compare_ops();
+void biasadd_ops();
+void power_ops();
+void div_ops();
+void sqrt_ops();
 void q_elementwise_ops();
 // ---- Activations and clamps
 void table_activation_ops();
@@ -113,6 +120,12 @@ void matmul_rules();
 void matmul_opt_rules();
 // ---- Elementwise ops
 void elementwise_rules();
+void elementwise_table_rules();
+void masking_mul_rules();
+void compare_rules();
+void power_rules();
+void div_rules();
+void sqrt_rules();
 void elementwise_vtcm_rules();
 void q_elementwise_rules();
 // ---- Activations and clamps
@@ -187,7 +200,14 @@ inline constexpr OpUnit op_units[] = {
     // ---- Elementwise ops
     {elementwise_ops, rules::elementwise_rules},
     {nullptr, rules::elementwise_vtcm_rules},
+    {elementwise_table_ops, rules::elementwise_table_rules},
+    {masking_mul_ops, rules::masking_mul_rules},
     {q_elementwise_ops, rules::q_elementwise_rules},
+    {compare_ops, rules::compare_rules},
+    {biasadd_ops, nullptr},
+    {power_ops, rules::power_rules},
+    {div_ops, rules::div_rules},
+    {sqrt_ops, rules::sqrt_rules},
     // ---- Activations and clamps
     {table_activation_ops, rules::table_activation_rules},
     {table_lookup_ops, rules::table_lookup_rules},

@@ -1,4 +1,4 @@
-// Conditions that the rules of two-operand ops share.
+// What the rules of two-operand ops share. Their operands are called "A" and "B".
 #pragma once
 #include "include/rule_families.h"
 #include "internal_includes/ewise_param.h"
@@ -12,7 +12,22 @@ inline Cond on_codes(Ewise op, Ref a, Ref b) {
   };
 }
 
-// Whether an operand spans the output along an axis, or is repeated along it.
-inline Cond reaches(Ref x, int axis) { return DIM(x, axis) == DIM("*", axis) || DIM(x, axis) == 1; }
+inline Cond is_single(Ref x) {
+  return on_every_axis([&](int axis) { return DIM(x, axis) == 1; });
+}
+
+inline Tree constant(char const* tag) { return LET(tag, Op("$Const")); }
+
+// push_out for an op beside an operand that stays where it is, and is called "A" or "B" too.
+inline void push_out_beside(int priority, VtcmForm form, Tree const& still) {
+  bool const is_first = still.tag == Tag("A");
+  form.op = with(form.op, still.tag, still);
+  form.data = {is_first ? "B" : "A"};
+  push_out(priority, form);
+}
+inline void push_out_beside_constants(int priority, VtcmForm const& form) {
+  push_out_beside(priority, form, constant("A"));
+  push_out_beside(priority, form, constant("B"));
+}
 
 }  // namespace rules

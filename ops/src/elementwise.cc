@@ -5,6 +5,7 @@
 #include "include/log.h"
 #include "include/op_unit.h"
 #include "internal_includes/ewise_param.h"
+#include "internal_includes/real_op.h"
 
 // ---- Real numbers
 
@@ -51,15 +52,13 @@ static void report_zeros(Tensor const& out, Tensor const& b) {
   });
 }
 
-template <class F> static int in_real_numbers(Tensor& out, Tensor const& a, Tensor const& b) {
+// One body for all classes of an operation.
+template <class F> static int in_reals(Tensor& out, Tensor const& a, Tensor const& b) {
   if constexpr (std::is_same_v<F, div_operation<float>>) report_zeros(out, b);
-  auto const is_float = [](Tensor const& t) { return t.get_dtype_intfc().dtype == DType::Float32; };
-  if (!is_float(out) || !is_float(a) || !is_float(b)) return pointwise(out, F(), a, b);
-  each(view_of(out), F(), view_of(a), view_of(b));
-  return 0;
+  return in_real_numbers(values(out), F(), values(a), values(b));
 }
 template <class T, class F> int elementwise_impl(T& out, T const& a, T const& b) {
-  return in_real_numbers<F>(out, a, b);
+  return in_reals<F>(out, a, b);
 }
 
 // ---- Sums of codes
@@ -98,6 +97,14 @@ int weighted_sum(LayoutTensor& out, LayoutTensor const& a, LayoutTensor const& b
 }
 
 template <class T> int zel_add(T& out, T const& a, T const& b) { return weighted_sum(out, a, b, 1, 1); }
+
+template <class T, class Sum>
+int zel_wsum(T& out, T const& a, T const& b, Tensor const& scale_a, Tensor const& scale_b) {
+  float const weight_a = value(scale_a), weight_b = value(scale_b);
+  if constexpr (!std::is_same_v<T, Tensor>) return weighted_sum(out, a, b, weight_a, weight_b);
+  return pointwise(
+      out, [=](float x, float y) { return Sum()(weight_a * x, weight_b * y); }, a, b);
+}
 
 // A sum that is worked out anew only when the graph is.
 struct eltwiseAdd_params {
@@ -154,6 +161,11 @@ void elementwise_ops() {
   compiled<zel_add<QUint8Crouton_TCM>, eltwiseAdd_params>("Add.tcm", in_any_case, uses_zel);
   compiled<zel_add<QUint8WideCrouton>, eltwiseAdd_params>("Add", or_another, uses_zel);
   compiled<zel_add<QUint8WideCrouton_TCM>, eltwiseAdd_params>("Add.tcm", in_any_case, uses_zel);
+
+  each_class<QuantUint8, QuantUint8_TCM, QUint8Crouton, QUint8Crouton_TCM, QUint8WideCrouton,
+             QUint8WideCrouton_TCM>(
+      []<class T>() { op<zel_wsum<T, add_operation<float>>>("WeightedSum", output_elements, uses_zel); });
+  op<zel_wsum<Tensor, add_operation<float>>>("WeightedSum");
 
   real_ops<sub_operation<float>>("Sub");
   real_ops<mul_operation<float>>("Mul");

@@ -4,6 +4,9 @@
 
 namespace rules {
 
+// Whether an operand spans the output along an axis, or is repeated along it.
+static Cond reaches(Ref x, int axis) { return DIM(x, axis) == DIM("*", axis) || DIM(x, axis) == 1; }
+
 namespace {
 
 // ---- Names
@@ -31,17 +34,77 @@ void biases() {
        Op("Add", "InA", "InB"));
 }
 
+// ---- Operands
+
+// One number, or one channel, comes second.
+void order_of_factors() {
+  Tree const swapped = Op("Mul", "B", "A");
+  rule(1001, Op("Mul", "A", "B"), is_single("A") && !is_single("B"), swapped);
+  rule(2001, Op("Mul", "A", "B"), DIM("A", 3) == 1 && DIM("B", 3) > 1, swapped);
+}
+
+// The op repeats one channel by itself. The other operand must have all of them: else nothing would.
+void tiles() {
+  Tree const tile = Op("Tile", "A", "Multiples");
+  Cond const repeats_a_channel = DIM("A", 0) == DIM("*", 0) && DIM("A", 1) == DIM("*", 1) &&
+                                 DIM("A", 2) == DIM("*", 2) && DIM("A", 3) == 1 && DIM("B", 3) == DIM("*", 3);
+  for (char const* const name : {"Add", "Mul", "Sub"}) {
+    rule(2000, Op(name, tile, "B"), repeats_a_channel, Op(name, "A", "B"));
+    rule(2000, Op(name, "B", tile), repeats_a_channel,
+         name == std::string_view("Sub") ? Op(name, "B", "A") : Op(name, "A", "B"));
+  }
+}
+
+// A vector of channels, blown up to the extents of the output.
+void constant_vectors() {
+  Cond const is_vector =
+      DIM("*", 3) == DIM("B", 3) && DIM("B", 0) == 1 && DIM("B", 1) == 1 && DIM("B", 2) == 1;
+  for (Tree const& vector : {constant("B"), LET("B", Op("TableLookup", Op("$Const"), "Table"))})
+    rule(4100, Op("Mul", "A", vector), is_vector, Op("Mul", "A", typed("B", Op("Broadcast", "B"))));
+}
+
+// ---- Weighted sums
+
+void weighted_sums() {
+  rule(2000, Op("Add", Op("Mul", "A", "ScaleA"), Op("Mul", "B", "ScaleB")),
+       DTYPE("A") == QUint8 && DTYPE("B") == QUint8 && DTYPE("*") == QUint8 && same_shape("*", "A") &&
+           same_shape("*", "B") && is_single("ScaleA") && is_single("ScaleB"),
+       Op("WeightedSum", "A", "B", "ScaleA", "ScaleB"));
+
+  // Between an input and an output of the graph all is flat, but for a convolution of few channels.
+  Tree const input = LET("In", Op("*Input", "Sel", "Orig", "Eff"));
+  Tree const conv = LET("Conv", Op("ConvLayer_valid", "Act", "Weights", "Stride", "Bias", "Scale"));
+  auto const sum = [](Tree a, Tree b) { return Op("WeightedSum", a, b, "ScaleA", "ScaleB"); };
+  rule(2001, Op("*Output", LET("Sum", sum(input, conv)), "Output"), DIM("Sum", 3) < 16,
+       Op("*Output", like("Sum", sum("In", like("Conv", Op("ForceFormat_Flat", "Conv")))), "Output"));
+}
+
+// ---- Products with a convolution of one channel
+
+// It can as well make all channels of the other factor.
+void repeated_convolutions() {
+  Trees const operands = list("Act", "Weights", "Stride", "Bias", "Scale");
+  Tree const product = Op("Mul", "A", LET("Conv", Op("ConvLayer_valid", operands)));
+  Cond const one_channel = DIM("Conv", 3) == 1 && DIM("Weights", 3) == 1 && DIM("Bias", 3) == 1 &&
+                           DIM("Scale", 3) == 1 && DIM("A", 0) == DIM("Conv", 0) &&
+                           DIM("A", 1) == DIM("Conv", 1) && DIM("A", 2) == DIM("Conv", 2);
+  rule(2001, product, DIM("A", 3) > 32 && one_channel,
+       AUTOSPLIT(3, "I", 32, Op("Mul", TYPICAL_SLICE("A", "I"), "Conv")));
+  rule(2001, product, DIM("A", 3) > 1 && DIM("A", 3) <= 32 && one_channel,
+       Op("Mul", "A", typed("Conv", shaped("A", Op("ConvLayer_valid_BCAST", operands)))));
+}
+
 // ---- Pieces
 
-void pieces() {
-  for (char const* const name : {"Add", "Mul", "Sub", "Div", "Maximum", "Minimum"}) {
-    Tree const op = Op(name, "A", "B");
-    bool const is_extreme = name == std::string_view("Maximum") || name == std::string_view("Minimum");
-    auto const fit = [](int axis) { return reaches("A", axis) && reaches("B", axis); };
-    split(2003, op, 0, 1, {"A", "B"}, is_extreme ? fit(0) : same_shape("A", "B"));
-    split(2004, op, 3, 256, {"A", "B"}, fit(3));
-    split(2008, op, 1, is_extreme ? 8 : TILE_HEIGHT, {"A", "B"}, fit(1));
-  }
+// An operand is cut with the output, or repeated and left whole. One that does neither is read at its first
+// element, which pieces could not tell: then there are none.
+void pieces(char const* name, Tree const& op) {
+  std::string_view const text = name;
+  bool const is_extreme = text == "Maximum" || text == "Minimum";
+  auto const fit = [](int axis) { return reaches("A", axis) && reaches("B", axis); };
+  split(2003, op, 0, 1, {"A", "B"}, is_extreme ? fit(0) : same_shape("A", "B") && fit(0));
+  if (text != "Mul_flat") split(2004, op, 3, 256, {"A", "B"}, fit(3));
+  split(2008, op, 1, is_extreme ? 8 : TILE_HEIGHT, {"A", "B"}, fit(1));
 }
 
 }  // namespace
@@ -49,8 +112,15 @@ void pieces() {
 void elementwise_rules() {
   names();
   folded_relus();
+  order_of_factors();
+  tiles();
+  weighted_sums();
+  repeated_convolutions();
   biases();
-  pieces();
+  for (char const* const name : {"Add", "Mul", "Mul_flat", "Sub", "Div", "Maximum", "Minimum"})
+    pieces(name, Op(name, "A", "B"));
+  pieces("WeightedSum", Op("WeightedSum", "A", "B", "ScaleA", "ScaleB"));
+  constant_vectors();
 }
 
 }  // namespace rules

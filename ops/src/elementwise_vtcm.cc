@@ -15,16 +15,12 @@ struct BinaryOp {
   RunBy by;
 };
 
-Tree constant(char const* tag) { return LET(tag, Op("$Const")); }
-
-// A constant stays where it is.
-void push_out_beside_constants(int priority, BinaryOp const& b, VtcmForm form) {
-  form.op = Op(b.name, constant("A"), "B");
-  form.data = {"B"};
-  push_out(priority, form);
-  form.op = Op(b.name, "A", constant("B"));
-  form.data = {"A"};
-  push_out(priority, form);
+// What is worked out from constants while the graph is prepared stays where it is, too.
+Tree slice_of_constant(char const* tag) {
+  return LET(tag, Op("SlicePad_shape_inplace", Op("$Const"), "Before", "Start", "Out", "Zero"));
+}
+Tree lookup_of(char const* tag, Tree const& constant) {
+  return LET(tag, Op("TableLookup", constant, "Table"));
 }
 
 void in_croutons(BinaryOp const& b) {
@@ -38,7 +34,8 @@ void in_croutons(BinaryOp const& b) {
   if (b.op != Ewise::add) {
     pull_in(4010, form);
     push_out(4010, form);
-    push_out_beside_constants(4010, b, form);
+    push_out_beside_constants(4010, form);
+    if (b.op == Ewise::mul) push_out_beside(4010, plain, lookup_of("B", slice_of_constant("Slice")));
     return;
   }
   // Sums of equal extents have an implementation of their own, under that very name.
@@ -51,7 +48,9 @@ void in_croutons(BinaryOp const& b) {
     push_out(4010, f);
   }
   plain.when = form.when;
-  push_out_beside_constants(4010, b, plain);
+  push_out_beside_constants(4010, plain);
+  push_out_beside(4010, plain, slice_of_constant("A"));
+  push_out_beside(4010, plain, slice_of_constant("B"));
 }
 
 void in_flat_tensors(BinaryOp const& b) {
@@ -63,12 +62,53 @@ void in_flat_tensors(BinaryOp const& b) {
                    .operands = flats,
                    .when = on_codes(b.op, "A", "B")};
   push_out(4020, form);
-  push_out_beside_constants(4020, b, form);
+  push_out_beside_constants(4020, form);
   if (is_extreme) return;
+  if (b.op == Ewise::mul) {
+    push_out_beside(4020, form, LET("A", Op("Quantize", "Real")));
+    push_out_beside(4020, form, lookup_of("B", Op("$Const")));
+  }
   form.data = {"A", {"B", croutons}};
   push_out(4020, form);
   form.data = {{"A", croutons}, "B"};
   push_out(4020, form);
+}
+
+void weighted_sums() {
+  VtcmForm form = {.op = Op("WeightedSum", "A", "B", "ScaleA", "ScaleB"),
+                   .data = {"A", "B"},
+                   .name = "WeightedSum.tcm",
+                   .by = {"WeightedSum"},
+                   .when = on_codes(Ewise::weighted_sum, "A", "B")};
+  Cond const on_bytes = form.when;
+  pull_in(4010, form);
+  push_out(4010, form);
+  // One operand is flat, the other in croutons: few channels would leave these nearly empty.
+  form.when = on_bytes && DIM("*", 3) >= 8;
+  form.data = {{"A", flats}, "B"};
+  push_out(4020, form);
+  form.data = {"A", {"B", flats}};
+  push_out(4020, form);
+  form.operands = form.result = flats;
+  form.when = on_bytes && DIM("*", 3) < 8;
+  form.data = {"A", {"B", croutons}};
+  push_out(4020, form);
+  form.data = {{"A", croutons}, "B"};
+  push_out(4020, form);
+  form.when = on_bytes;
+  form.data = {"A", "B"};
+  push_out(4020, form);
+  rule(4100, Op("WeightedSum.tcm", "A", "B", "ScaleA", "ScaleB"), ALWAYS, form.op);
+}
+
+// Behind a join, a product is of flat tensors.
+void flat_products() {
+  push_out(4020, {.op = Op("Mul_flat", "A", "B"),
+                  .data = {"B"},
+                  .by = {RunBy("mul_op", 2)},
+                  .operands = flats,
+                  .when = on_codes(Ewise::mul, "A", "B")});
+  rule(4021, Op("Mul_flat", "A", "B"), ALWAYS, Op("Mul", "A", "B"));
 }
 
 }  // namespace
@@ -82,6 +122,8 @@ void elementwise_vtcm_rules() {
     in_croutons(b);
     in_flat_tensors(b);
   }
+  weighted_sums();
+  flat_products();
   for (char const* const name : {"Sub", "Mul", "Maximum", "Minimum"})
     rule(4100, Op(std::string(name) + ".tcm", "A", "B"), ALWAYS, Op(name, "A", "B"));
 }

@@ -3,6 +3,7 @@
 //
 // One lane for each operation and element type serves all layouts; the rows differ in their tensor classes.
 #include "include/op_unit.h"
+#include "internal_includes/ewise_rows.h"
 #include "internal_includes/ewise_rules.h"
 #include "kernels/elementwise.h"
 
@@ -147,22 +148,6 @@ int elementwise_impl_generic(Out& out, In const& a, In const& b, Param const& pa
 
 namespace {
 
-// Where an operand lies. The result lies in croutons if one operand does, and in VTCM likewise.
-enum Place { flat = 0, flat_tcm = 1, blocks = 2, blocks_tcm = 3 };
-struct Pair {
-  Place a, b;
-};
-
-// The classes of an element type, by place.
-template <class... T> struct Classes {
-  template <int I> using at = std::tuple_element_t<I, std::tuple<T...>>;
-};
-using Bytes = Classes<cls::QuantUint8, cls::QuantUint8_TCM, cls::QUint8Crouton, cls::QUint8Crouton_TCM>;
-using Wide =
-    Classes<cls::QuantUint8, cls::QuantUint8_TCM, cls::QUint8WideCrouton, cls::QUint8WideCrouton_TCM>;
-using Words = Classes<cls::QuantUint16, cls::QuantUint16_TCM, cls::QUint16Crouton, cls::QUint16Crouton_TCM>;
-using SignedWords = Classes<cls::QuantInt16, cls::QuantInt16_TCM>;
-
 float flat_cost(Cost const& cost, Op const* op) {
   Tensor const& out = *op->get_input_output(0, false);
   bool const alike =
@@ -173,55 +158,35 @@ float flat_cost(Cost const& cost, Op const* op) {
 Cost by_element() { return {output_elements, 1 / 32.0f}; }
 Cost by_flat_element() { return {flat_cost, 1 / 64.0f}; }
 
-template <class Classes, Pair p> struct Triple {
-  using A = typename Classes::template at<p.a>;
-  using B = typename Classes::template at<p.b>;
-  using Out = typename Classes::template at<p.a | p.b>;
-};
+using namespace ewise;
+constexpr Place F = flat, Ft = flat_tcm, C = blocks, Ct = blocks_tcm;
 
-template <EwiseOper O, class Classes, Pair... p> void tiled(std::string_view name, Cost cost = by_element()) {
-  auto const row = [&]<class T>() {
+template <EwiseOper O, class Classes, Pair... pairs>
+void tiled(std::string_view name, Cost cost = by_element()) {
+  rows<Classes, pairs...>([&]<class T>() {
     op<elementwise_tile_impl<O, typename T::Out, typename T::A, typename T::B>>(name, cost, uses_zel);
-  };
-  (row.template operator()<Triple<Classes, p>>(), ...);
+  });
 }
-template <EwiseOper O, class Classes, Pair... p> void flat_ones(std::string_view name) {
-  auto const row = [&]<class T>() {
+template <EwiseOper O, class Classes, Pair... pairs> void flat_ones(std::string_view name) {
+  rows<Classes, pairs...>([&]<class T>() {
     op<elementwise_flat_impl<O, typename T::Out, typename T::A, typename T::B>>(name, by_flat_element(),
                                                                                 uses_zel);
-  };
-  (row.template operator()<Triple<Classes, p>>(), ...);
+  });
 }
-template <class Classes, Pair... p> void products_of_blocks() {
-  auto const row = [&]<class T>() {
+template <class Classes, Pair... pairs> void products_of_blocks() {
+  rows<Classes, pairs...>([]<class T>() {
     op<elementwise_mul_crouton_impl<typename T::Out, typename T::A, typename T::B>>("mul_op", by_element(),
                                                                                     uses_zel);
-  };
-  (row.template operator()<Triple<Classes, p>>(), ...);
-}
-
-// Rules bring operands together from anywhere: whatever pair has no row yet gets one.
-template <EwiseOper O, class Classes, Pair p> void if_missing(std::string_view name) {
-  using T = Triple<Classes, p>;
-  for (pelk::op_reg_parms const& r : pelk::registered_ops(pelk::make_opname(name)))
-    if (r.signature->kind(0, true) == &pelk::tensor_kind<typename T::A> &&
-        r.signature->kind(1, true) == &pelk::tensor_kind<typename T::B>)
-      return;
-  tiled<O, Classes, p>(name);
-}
-template <EwiseOper O, class Classes> void all_pairs(std::string_view name) {
-  [&]<int... i>(std::integer_sequence<int, i...>) {
-    (if_missing<O, Classes, Pair{Place(i / 4), Place(i % 4)}>(name), ...);
-  }
-  (std::make_integer_sequence<int, 16>());
+  });
 }
 template <EwiseOper O> void the_other_pairs(std::string_view name) {
-  all_pairs<O, Bytes>(name);
-  all_pairs<O, Words>(name);
-  all_pairs<O, Wide>(name);
+  auto const row = [&]<class T>() {
+    op<elementwise_tile_impl<O, typename T::Out, typename T::A, typename T::B>>(name, by_element(), uses_zel);
+  };
+  other_pairs<Bytes>(name, row);
+  other_pairs<Words>(name, row);
+  other_pairs<Wide>(name, row);
 }
-
-constexpr Place F = flat, Ft = flat_tcm, C = blocks, Ct = blocks_tcm;
 
 void sums() {
   constexpr EwiseOper sum = EwiseOper::sum;

@@ -1,0 +1,87 @@
+// Comparisons, "and" and "or": 1 for true, 0 for false.
+#include "include/log.h"
+#include "include/op_unit.h"
+#include "include/rule_families.h"
+#include "internal_includes/real_op.h"
+
+// Persisted, don't change: the names of the operations.
+template <class T> struct equal_to_operation {
+  T operator()(T a, T b) const { return a == b; }
+};
+template <class T> struct not_equal_to_operation {
+  T operator()(T a, T b) const { return a != b; }
+};
+template <class T> struct less_operation {
+  T operator()(T a, T b) const { return a < b; }
+};
+template <class T> struct less_equal_operation {
+  T operator()(T a, T b) const { return a <= b; }
+};
+template <class T> struct greater_operation {
+  T operator()(T a, T b) const { return a > b; }
+};
+template <class T> struct greater_equal_operation {
+  T operator()(T a, T b) const { return a >= b; }
+};
+template <class T> struct logical_and_operation {
+  T operator()(T a, T b) const { return (a != 0) & (b != 0); }
+};
+template <class T> struct logical_or_operation {
+  T operator()(T a, T b) const { return (a != 0) | (b != 0); }
+};
+
+// Each operand may be repeated along other axes than the other one. `message` names the first axis on which
+// they don't fit.
+template <class F> static int compare(values out, values const& a, values const& b, char const* message) {
+  constexpr GraphStatus do_not_fit = 2;
+  coords size;
+  for (int i = 0; i < 4; ++i) {
+    uint32_t const x = a.at.size[i], y = b.at.size[i];
+    if (x != y && x != 1 && y != 1) {
+      log_line("%s%d\n", message, i);
+      return do_not_fit;
+    }
+    size[i] = x == 1 ? y : x;
+  }
+  if (!contains(out, {}, size)) return do_not_fit;
+  return in_real_numbers(part(out, {}, size), F(), a, b);
+}
+template <class Out, class In, class F> int compare_impl(Out& out, In const& a, In const& b) {
+  return compare<F>(out, a, b, "tarsine/ops/src/compare:45:incompatible on dim ");
+}
+template <class Out, class In, class F> int logical_impl(Out& out, In const& a, In const& b) {
+  return compare<F>(out, a, b, "tarsine/ops/src/logical:40:incompatible on dim ");
+}
+
+template <class F> static void comparison(std::string_view name) {
+  using namespace cls;
+  op<compare_impl<Tensor, Tensor, F>>(name);
+  op<compare_impl<Tensor, PlainFloat, F>>(name);
+  op<compare_impl<QUint8Crouton_TCM, QUint8Crouton_TCM, F>>(name, SNAIL);
+}
+template <class F> static void logical(std::string_view name) {
+  op<logical_impl<Tensor, Tensor, F>>(name);
+  op<logical_impl<Tensor, cls::PlainFloat, F>>(name, SNAIL);
+}
+
+void compare_ops() {
+  comparison<equal_to_operation<float>>("Equal");
+  comparison<not_equal_to_operation<float>>("NotEqual");
+  comparison<less_operation<float>>("Less");
+  comparison<less_equal_operation<float>>("LessEqual");
+  comparison<greater_operation<float>>("Greater");
+  comparison<greater_equal_operation<float>>("GreaterEqual");
+  logical<logical_and_operation<float>>("LogicalAnd");
+  logical<logical_or_operation<float>>("LogicalOr");
+}
+
+namespace rules {
+
+void compare_rules() {
+  for (char const* const name : {"NotEqual", "Equal", "Less", "LessEqual", "Greater", "GreaterEqual"}) {
+    rule(1000, Op(std::string("TKA_ElementWise") + name, "A", "B"), ALWAYS, Op(name, "A", "B"));
+    pull_in(4010, {.op = Op(name, "A", "B"), .data = {"A", "B"}});
+  }
+}
+
+}  // namespace rules

@@ -1,0 +1,65 @@
+// (In * Scale + Shift) ^ Exponent.
+#include "include/rule_families.h"
+#include "internal_includes/lookup_table.h"
+
+// Parameters are repeated, and so is the base where they are larger.
+static int power(Tensor& out, Tensor const& in, Tensor const& exponent, Tensor const& scale,
+                 Tensor const& shift) {
+  // Normalisations come as powers of 1, which need no powf.
+  if (view_of(exponent).size == coords{1, 1, 1, 1} && value(exponent) == 1)
+    return pointwise(
+        out, [](float x, float scale, float shift) { return x * scale + shift; }, in, scale, shift);
+  auto const f = [](float x, float exponent, float scale, float shift) {
+    return std::pow(x * scale + shift, exponent);
+  };
+  return pointwise(out, f, in, exponent, scale, shift);
+}
+template <class Out, class P>
+int power_impl(Out& out, Out const& in, P const& exponent, P const& scale, P const& shift) {
+  return power(out, in, exponent, scale, shift);
+}
+
+int power_tablegen_impl(cls::QuantUint8& out, Tensor const& stepsize, Tensor const& zero_offset,
+                        Tensor const& exponent, Tensor const& scale, Tensor const& shift) {
+  auto const f = [e = value(exponent), s = value(scale), t = value(shift)](float x) {
+    return std::pow(x * s + t, e);
+  };
+  return make_lut_from_function(out, stepsize, zero_offset, f);
+}
+
+void power_ops() {
+  using namespace cls;
+  each_class<QuantUint8, QuantUint8_TCM, QUint8Crouton, QUint8WideCrouton, QUint8Crouton_TCM,
+             QUint8WideCrouton_TCM, QuantUint16, QuantUint16_TCM, QUint16Crouton, QUint16Crouton_TCM>(
+      []<class T>() { op<power_impl<T, PlainFloat>>("Power", SNAIL); });
+  op<power_impl<QUint16Crouton_TCM, Tensor>>("Power", SNAIL);
+  op<power_impl<Tensor, Tensor>>("Power");
+  op<power_tablegen_impl>("Power_TableGen");
+}
+
+namespace rules {
+
+void power_rules() {
+  Trees const parameters = list("Exponent", "Scale", "Shift");
+  Tree const power = Op("Power", "In", parameters);
+  rule(1000, Op("TKA_ElementWisePower", "In", "Exponent"), ALWAYS, Op("Power", "In", "Exponent"));
+  rule(1000, Op("TKA_ElementWisePower", "In", parameters), ALWAYS, power);
+  rule(2000, Op("Power", "In", "Exponent"), ALWAYS,
+       Op("Power", "In", "Exponent", gen_ConstArr_f32(1.0f, 1), gen_ConstArr_f32(0.0f, 1)));
+
+  auto const constant = [](char const* tag) { return LET(tag, Op("$Const")); };
+  Tree const of_constants = Op("Power", "In", constant("Exponent"), constant("Scale"), constant("Shift"));
+  auto const is_single = [](Ref x) { return on_every_axis([&](int axis) { return DIM(x, axis) == 1; }); };
+  Cond const single = is_single("Exponent") && is_single("Scale") && is_single("Shift");
+  rule(2000, of_constants, DTYPE("In") == QUint8 && DTYPE("*") == QUint8 && single && same_shape("In", "*"),
+       table_lookup("In", "Power_TableGen", parameters));
+  rule(2001, of_constants,
+       single && CONST_FLOAT("Exponent", 0) == 2.0f && CONST_FLOAT("Scale", 0) == 1.0f &&
+           CONST_FLOAT("Shift", 0) == 0.0f,
+       Op("Mul", "In", "In"));
+
+  pull_in(4010, {.op = power, .data = {"In"}, .name = "Power.tcm", .by = {"Power"}});
+  rule(4011, Op("Power.tcm", "In", parameters), ALWAYS, power);
+}
+
+}  // namespace rules
