@@ -62,6 +62,10 @@ TEST(SlicesAndJoins, BecomeFewerAndSmaller) {
       {Op("Pad_shape", shaped(shape({1, 22, 8, 32}), Op("Pad_value", "x", "rows", zero)), shape({0, 2, 0, 0}),
           shape({1, 24, 8, 32})),
        image(24, 8), "SlicePad_shape(x, [0, 3, 0, 0], [0, 0, 0, 0], [1, 24, 8, 32], 0)"},
+      // Numbers have no zero offset, whatever their description says.
+      {Op("Pad_shape", "x", shape({0, 2, 0, 0}), shape({1, 24, 8, 32})),
+       {4, Float32, {1, 24, 8, 32}, 128, 1},
+       "SlicePad_shape(x, [0, 2, 0, 0], [0, 0, 0, 0], [1, 24, 8, 32], 0)"},
       {window("x", {0, 2, 0, 0}, {0, 5, 0, 0}, {1, 4, 8, 32}), image(4, 8),
        "SlicePad_shape(x, [0, 0, 0, 0], [0, 3, 0, 0], [1, 4, 8, 32], 0)"},
       {window("x", {}, {0, 0, 8, 0}, {1, 4, 8, 32}), image(4, 8), "GenPad([1, 4, 8, 32], 0)"},
@@ -467,10 +471,13 @@ TEST(SlicesAndJoinsThreaded, CodesKeepTheirMeaning) {
   uint32_t const x = padded.input({1, 1, 2, 1}, QInt8, {1, 0});
   uint32_t const with_code =
       padded.node("Pad_value", {x, one_in_front(padded), padded.integer(4)}, {1, 1, 3, 1}, QInt8, {1, 0});
-  uint32_t const with_zero = padded.node(
-      "Pad_shape", {x, padded.shape({0, 0, 1, 0}), padded.shape({1, 1, 3, 1})}, {1, 1, 3, 1}, QInt8, {1, -5});
-  padded.output({first(padded, with_code, 2, {0.5f, 0}),
-                 first(padded, first(padded, with_zero, 3, {1, 3}), 2, {1, 3})});
+  auto const window = [&](uint32_t of, uint32_t before, uint32_t columns, int32_t pad) {
+    return padded.node("SlicePad_shape",
+                       {of, padded.shape({0, 0, before, 0}), padded.shape({}),
+                        padded.shape({1, 1, columns, 1}), padded.integer(pad)},
+                       {1, 1, columns, 1}, QInt8, {1, pad});
+  };
+  padded.output({first(padded, with_code, 2, {0.5f, 0}), window(window(x, 1, 3, -5), 0, 2, 3)});
   std::vector<Bytes> const results = padded.run({bytes_of(Codes{1, 2})});
   EXPECT_EQ(results[0], bytes_of(Codes{8, 2}));
   EXPECT_EQ(results[1], bytes_of(Codes{3, 4}));
