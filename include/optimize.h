@@ -76,8 +76,11 @@ class Constraint {
 
   Graph& graph;
   optim_config const config;
-  // For checks of the tables: both sides of every &&, ||, IF and SELECT are worked out.
-  bool thorough = false;
+  // For checks of the tables: both sides of every &&, ||, IF and SELECT are worked out, and notes are taken.
+  struct Notes {
+    std::vector<std::pair<void const*, bool>> parts;  // of conditions joined by &&, and whether each held
+  };
+  Notes* thorough = nullptr;
 
   static constexpr uint32_t most_bindings = 80;  // ops and tags of one pattern
   static constexpr size_t most_inputs = 60000;   // of an op that a pattern matches

@@ -55,22 +55,38 @@ template Cond Ex<DType>::comparison(Ex, Comparison, Ex);
 template Cond Ex<OpRef>::comparison(Ex, Comparison, Ex);
 template Function<bool(Context)> Ex<bool>::constant(bool);
 
+// For the notes of a check, what is joined by && in turn is no part by itself.
+static bool noted(Context c, Cond const& part) {
+  auto& parts = c.thorough->parts;
+  size_t const before = parts.size();
+  bool const holds = part(c);
+  if (parts.size() == before) parts.push_back({&part, holds});
+  return holds;
+}
+// Inside of other conditions, nothing has to hold.
+static bool unnoted(Context c, Cond const& x) {
+  size_t const before = c.thorough ? c.thorough->parts.size() : 0;
+  bool const holds = x(c);
+  if (c.thorough) c.thorough->parts.resize(before);
+  return holds;
+}
+
 Cond operator&&(Cond a, Cond b) {
   return [=](Context c) {
-    if (a(c)) return b(c);
-    if (c.thorough) b(c);
-    return false;
+    if (!c.thorough) return a(c) && b(c);
+    bool const first = noted(c, a), second = noted(c, b);
+    return first && second;
   };
 }
 Cond operator||(Cond a, Cond b) {
   return [=](Context c) {
-    if (!a(c)) return b(c);
-    if (c.thorough) b(c);
+    if (!unnoted(c, a)) return unnoted(c, b);
+    if (c.thorough) unnoted(c, b);
     return true;
   };
 }
 Cond operator!(Cond a) {
-  return [=](Context c) { return !a(c); };
+  return [=](Context c) { return !unnoted(c, a); };
 }
 
 // A function of what an operand looks like.
@@ -155,7 +171,7 @@ Size ROUNDUP(Size a, Size multiple) {
 }
 Size IF(Cond when, Size then, Size otherwise) {
   return [=](Context c) {
-    bool const holds = when(c);
+    bool const holds = unnoted(c, when);
     if (c.thorough) (holds ? otherwise : then)(c);
     return (holds ? then : otherwise)(c);
   };

@@ -24,7 +24,7 @@ std::set<string_tag_t> const to_come = {
 // Nodes that a pattern describes, with whatever outputs.
 class Example {
  public:
-  Example(Graph& g, unsigned seed) : graph_(g), random_(seed), constants_(seed % 2) {}
+  Example(Graph& g, unsigned seed) : graph_(g), random_(seed), constants_(seed % 3) {}
 
   OpRef make(Tree const& t) {
     if (auto const known = bound_.find(t.tag); !t.tag.empty() && known != bound_.end()) return known->second;
@@ -36,9 +36,12 @@ class Example {
  private:
   template <class T> T one_of(std::initializer_list<T> all) { return all.begin()[random_() % all.size()]; }
 
-  OpRef operand() { return constants_ ? constant() : add(string_tag_t::map_str("$Any"), {constant()}); }
+  OpRef operand() {
+    bool const is_constant = constants_ == some ? one_of({false, true}) : constants_ == all;
+    return is_constant ? constant() : add(string_tag_t::map_str("$Any"), {constant()});
+  }
   OpRef constant() {
-    uint32_t const columns = one_of({4u, 8u});
+    uint32_t const columns = one_of({1u, 4u, 8u, 8u});
     std::vector<int32_t> values(4 * columns, one_of({0, 1, 2, 3}));
     if (one_of({false, true}))  // ranges of one element: begin, end and stride
       for (uint32_t i = 0; i < values.size(); ++i) values[i] = i % columns == 1 || i % columns == 2;
@@ -54,8 +57,8 @@ class Example {
   }
   OpRef add(string_tag_t name, std::vector<OpRef> const& inputs) {
     OutputDef d = {4, one_of({QUint8, QUint8, QUInt16, Float32, Float16, Int32})};
-    d.max_sizes = {one_of({1u, 2u}), one_of({1u, 8u, 40u}), one_of({1u, 8u, 40u}),
-                   one_of({1u, 3u, 32u, 300u})};
+    d.max_sizes = {one_of({1u, 2u}), one_of({1u, 2u, 4u, 8u, 16u, 32u}),
+                   one_of({1u, 2u, 4u, 8u, 16u, 32u, 1000u}), one_of({1u, 3u, 32u, 300u})};
     d.zero_offset = one_of({0, 128});
     d.stepsize = one_of({0.5f, 1.0f});
     OpRef const id = graph_.new_id({});
@@ -65,7 +68,8 @@ class Example {
 
   Graph& graph_;
   std::mt19937 random_;
-  bool const constants_;  // rather than ops, as operands
+  enum : unsigned { none, all, some };
+  unsigned const constants_;  // rather than ops, as operands
   std::map<string_tag_t, OpRef> bound_;
 };
 
@@ -73,6 +77,25 @@ struct Findings {
   std::set<std::string> errors;
   std::set<std::pair<string_tag_t, size_t>> ops;  // that the rule makes, each with its number of inputs
   bool ended = false;                             // the replacement, once at least
+
+  // How often the condition held, and each part of it with each.
+  unsigned examples = 0, held = 0;
+  std::map<std::pair<void const*, void const*>, unsigned> parts;
+
+  // Whether two parts hold often, but never together.
+  bool exclude_each_other() const {
+    auto const times = [&](void const* x, void const* y) {
+      auto const found = parts.find({x, y});
+      return found == parts.end() ? 0 : found->second;
+    };
+    return std::ranges::any_of(parts, [&](auto const& a) {
+      return std::ranges::any_of(parts, [&](auto const& b) {
+        void const *const x = a.first.first, *const y = b.first.first;
+        double const expected = double(times(x, x)) * times(y, y) / examples;
+        return expected > 15 && times(x, y) == 0;
+      });
+    });
+  }
 };
 
 // A message that ends in the names of some ops, of which one is still to be written.
@@ -100,10 +123,15 @@ void try_rule(Rule const& rule, Graph& g, unsigned seed, Findings& found) {
   OpRef const root = Example(g, seed).make(rule.pattern);
   uint32_t const first_made = g.next_id;
   pelk::GraphOptContext context(g);
-  context.thorough = true;
+  pelk::GraphOptContext::Notes notes;
+  context.thorough = &notes;
   size_t const built = lasting_bytes();
   if (!context.match(rule.pattern, *g.find(root))) found.errors.insert("does not match what it describes");
-  runs([&] { rule.when(context); }, found);
+  runs([&] { found.held += rule.when(context); }, found);
+  ++found.examples;
+  for (auto const& [x, x_holds] : notes.parts)
+    for (auto const& [y, y_holds] : notes.parts)
+      if (x_holds && y_holds) ++found.parts[{x, y}];
   bool const ended = runs([&] { rule.replacement.build(context, *g.find(root)); }, found);
   if (lasting_bytes() != built) found.errors.insert("calls builders of rules while it is tried");
   if (!ended) return;
@@ -143,11 +171,14 @@ std::string errors_in(std::vector<Rule> const& all) {
   std::string errors;
   for (Rule const& rule : all) {
     Findings found;
-    for (unsigned seed = 0; seed < 50 || (seed < 10000 && !found.ended);) {
+    for (unsigned seed = 0;
+         seed < 50 || (seed < 1500 && found.held == 0) || (seed < 10000 && !found.ended);) {
       Graph g(1);  // a large one takes longer to look through
       for (int i = 0; i < 50; ++i) try_rule(rule, g, seed++, found);
     }
     if (!found.ended && found.errors.empty()) found.errors.insert("never makes anything");
+    if (found.held == 0 && found.exclude_each_other())
+      found.errors.insert("has a condition that never holds");
     for (auto const& [op, inputs] : found.ops)
       if (!taken(op, inputs, rule.priority))
         found.errors.insert("makes " + std::string(op.view()) + " with " + std::to_string(inputs) +
@@ -170,6 +201,7 @@ void typing_errors() {
   rule(5, Op("A", "In"), ALWAYS, Op("A", "*"));
   rule(6, Op("B", "In"), ALWAYS, Op("A", "In"));  // too late
   rule(7, Op("B", "In"), ALWAYS, Op("Slice_shape", "In", "In"));
+  rule(7, Op("C", "In"), DTYPE("In") == QUint8 && DIM("In", 1) > 7 && DTYPE("In") == Float32, "In");
   Cond const square = [](Context c) { return (DIM("In", 1) == DIM("In", 2))(c); };
   rule(8, Op("B", "In"), square, "In");
 }
@@ -183,6 +215,7 @@ TEST(RuleTables, TypingErrorsAreFound) {
             "k::A at 5 keeps what it replaces\n"
             "k::B at 6 makes k::A with 1 inputs, which nothing implements or rewrites\n"
             "k::B at 7 makes k::Slice_shape with 2 inputs, which nothing implements or rewrites\n"
+            "k::C at 7 has a condition that never holds\n"
             "k::B at 8 calls builders of rules while it is tried\n");
 }
 
