@@ -127,6 +127,21 @@ bool more_elements_than_vtcm(Context c, OpRef x) {
   return footprint(c, c.outdef(x)) > double(c.config.vtcm_size) * element_size(c.outdef(x).dtype);
 }
 
+// Whether VTCM has room for a join beside its inputs, or needs none, as it consists of their blocks.
+bool fits_beside_inputs(Context c, OpRef join) {
+  constexpr std::array<uint32_t, 4> largest_blocks = {1, 8, 32, 32};
+  OpDef const& op = c.opdef(join);
+  std::span<OpRef const> const data = data_of(op);
+  if (data.empty()) return false;
+  uint32_t const axis = uint32_t(c.getconst_int(op.inputs[0], 0));
+  bool const in_place = axis < 4 && std::ranges::all_of(data.first(data.size() - 1), [&](OpRef x) {
+                          return c.outdef(x).max_sizes[axis] % largest_blocks[axis] == 0;
+                        });
+  double bytes = bytes_in_vtcm(c, op.output, croutons);
+  for (OpRef const x : data) bytes += bytes_in_vtcm(c, c.outdef(x), croutons);
+  return in_place || bytes <= c.config.vtcm_size;
+}
+
 // Whether a join and its inputs together fill VTCM.
 bool concat_exceeds_vtcm(Context c, OpRef join) {
   OpDef const& op = c.opdef(join);
@@ -169,9 +184,10 @@ void hoist_move_over_concat(int priority, Moves const& moves) {
   };
   Tree const join = OpV("Concat", "Axis", "First");
   Tree const in_vtcm = OP_ITER(Op("Concat", "Axis"), "I", 1, N_INPUTS("*"), INPUT(INPUT("*", START("I")), 0));
-  Cond const half = fits_vtcm({{"*", moves}, {"*", moves}});
+  Cond const fits =
+      fits_vtcm({{"*", moves}, {"*", moves}}) && (!moves.blocked || PRED(fits_beside_inputs, "*"));
   rule(priority, join,
-       PRED(from_vtcm, "*") && half && works({.op = join, .data = {"First"}, .operands = moves}),
+       PRED(from_vtcm, "*") && fits && works({.op = join, .data = {"First"}, .operands = moves}),
        Op(moves.out_of, in_vtcm));
 }
 
@@ -179,7 +195,8 @@ void hoist_move_over_concat(int priority, Moves const& moves) {
 void moves_through_joins() {
   auto const of_each = [](char const* op) { return joined(like(each_input(), Op(op, each_input()))); };
   rule(2022, Op("ForceFormat_Crouton", any_join()), ALWAYS, of_each("ForceFormat_Crouton"));
-  rule(4010, Op(croutons.into, any_join()), works({.op = any_join(), .data = {"First"}}),
+  rule(4010, Op(croutons.into, any_join()),
+       PRED(fits_beside_inputs, "Join") && works({.op = any_join(), .data = {"First"}}),
        of_each(croutons.into));
   hoist_move_over_concat(4010, croutons);
   hoist_move_over_concat(4020, flats);

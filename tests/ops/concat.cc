@@ -115,6 +115,36 @@ TEST(Concat, OfClientsKeepsEveryNumber) {
       }
 }
 
+TEST(Concat, TakesInputsOfSeveralTypes) {
+  using namespace test;
+  coords const image = {1, 9, 7, 37}, joined = {1, 9, 7, 74};
+  auto const plain = [](Nodes const& in, coords c) {
+    return in[1 + c[3] / 37].at({c[0], c[1], c[2], c[3] % 37});
+  };
+  for (auto const& [first, second] :
+       {std::pair(bytes, words), {words, signed_bytes}, {floats, halves}, {signed_bytes, signed_bytes}})
+    for (Format const& to : {first, second})
+      expect_right_everywhere(
+          {"Concat", {integer(3), data(image, first), data(image, second)}, {{joined, to, plain}}});
+}
+
+// Only a join of whole blocks needs no room beside its inputs.
+TEST(Concat, MovesIntoVtcmWhereThereIsRoom) {
+  using namespace test;
+  for (auto const& [n, depth] : {std::pair(2, 70), {20, 1}}) {
+    coords const image = {1, 56, 56, uint32_t(depth)}, joined = {1, 56, 56, uint32_t(n * depth)};
+    std::vector<Operand> operands = {integer(3)};
+    operands.resize(n + 1, data(image, bytes));
+    auto const plain = [d = uint32_t(depth)](Nodes const& in, coords c) {
+      return in[1 + c[3] / d].at({c[0], c[1], c[2], c[3] % d});
+    };
+    expect_right_everywhere({"Concat",
+                             operands,
+                             {{joined, bytes, plain}},
+                             {.options = {{"vtcm_mb", "1"}}, .places = {Place::vtcm}}});
+  }
+}
+
 // The new axis counts from 1; 0 is the same, and -1 the last one.
 TEST(Concat, PacksAlongANewAxis) {
   using namespace test;

@@ -66,6 +66,8 @@ TEST(Rearrangements, AreRightEverywhere) {
            to_space({1, 5, 7, 36}, bytes, finer_bytes, {2, 3}, {1, 10, 21, 6}),
            to_space({1, 5, 7, 12}, floats, floats, {2, 3}, {1, 10, 21, 2}),
            to_space({1, 5, 7, 12}, signed_bytes, bytes, {2, 2}, {1, 10, 14, 3}),
+           to_space({1, 24, 9, 12}, bytes, bytes, {2, 2}, {1, 48, 18, 3}),  // in bands
+           to_space({1, 3, 200, 9}, bytes, bytes, {3, 3}, {1, 9, 600, 1}),  // in columns
            to_depth({1, 6, 9, 5}, bytes, finer_bytes, {2, 3}, {1, 3, 3, 30}),
            to_depth({2, 20, 6, 3}, words, words, {2, 2}, {2, 10, 3, 12}),
            to_depth({1, 6, 9, 5}, halves, halves, {3, 1}, {1, 2, 9, 15}),
@@ -74,6 +76,8 @@ TEST(Rearrangements, AreRightEverywhere) {
            from_batch({4, 3, 5, 37}, bytes, {2, 2}, {1, 0}, {1, 4, 10, 37}),
            from_batch({12, 3, 5, 5}, words, {2, 3}, {0, 2}, {2, 5, 13, 5}),
            from_batch({4, 3, 5, 5}, floats, {4, 1}, {1, 0}, {1, 10, 5, 5}),
+           from_batch({4, 12, 5, 300}, bytes, {2, 2}, {1, 0}, {1, 22, 10, 300}),
+           into_batch({1, 39, 9, 70}, bytes, {2, 2}, {0, 1}, {4, 20, 5, 70}),
            into_batch({1, 5, 9, 37}, bytes, {2, 2}, {0, 1}, {4, 3, 5, 37}),
            into_batch({2, 6, 9, 5}, words, {3, 1}, {2, 0}, {6, 3, 9, 5}),
            into_batch({1, 5, 9, 5}, floats, {2, 2}, {0, 1}, {4, 3, 5, 5}),
