@@ -226,20 +226,20 @@ class RunListWriter {
 
   // The blocks are away between their last use and this one.
   void bring_back(DPOpNode const& producer, DPEdge const& edge, DPOpNode const& reader, uint32_t step) {
-    auto const bring = [&](void* id) {
+    auto const bring = [&](void* id, uint32_t spill_id) {
       Block& b = blocks_[allocator_.index_of(*allocator_.block(id))];
-      std::pair const readers(producer.index, edge.spill_id);
+      std::pair const readers(producer.index, spill_id);
       if (std::exchange(b.fetched, readers) != readers && b.last_use + 1 < step)
         plan[b.last_use + 1].insert(id);
     };
     if (edge.spilled_blocks.size()) {
-      edge.spilled_blocks.each([&](void* id, auto) { bring(id); });
+      edge.spilled_blocks.each(bring);
       return;
     }
     for (BlockCluster* const c : producer.out_clusters)
       if (edge.spilled_clusters.empty() ? std::ranges::binary_search(reader.in_clusters, c, by_index())
                                         : edge.spilled_clusters.contains(c))
-        std::ranges::for_each(c->blocks, bring);
+        for (void* const id : c->blocks) bring(id, edge.spill_id);
   }
 
   Graph& graph_;

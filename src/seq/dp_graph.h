@@ -28,11 +28,13 @@ using Clusters = std::vector<BlockCluster*>;  // by index, each once
 
 // Data on its way from the op that makes it to one that reads it.
 struct DPEdge {
-  bool spilled = false;                                // goes through main memory
-  uint32_t spill_id = 0;                               // edges of an op with the same one are filled together
-  std::optional<uint32_t> deferred;                    // bytes whose spill is still to be accounted
-  pelk::BlockSet spilled_blocks;                       // which leave; none: all that the reader reads
-  std::set<BlockCluster*, by_index> spilled_clusters;  // the same, for who counts in clusters
+  bool spilled = false;              // goes through main memory
+  uint32_t spill_id = 0;             // edges of an op with the same one are served by the same fill
+  std::optional<uint32_t> deferred;  // bytes whose spill is still to be accounted
+  // What leaves, if not all that the reader reads: blocks, each with the spill_id that holds for it, or
+  // clusters.
+  pelk::minObj::hashmap<void*, uint32_t, true> spilled_blocks;
+  std::set<BlockCluster*, by_index> spilled_clusters;
   std::vector<Op*> bypassed;  // ops without a node that run in between, in their order
 
   void spill(uint32_t id) {

@@ -110,23 +110,19 @@ class SpillSimulation {
       }
       at = resident_.erase(at);
       in_use_ -= b.bytes;
-      spill(b);
+      spill(b, step);
     }
   }
 
   // Its further readers get it from main memory, all from one fill.
-  void spill(Block& b) {
+  void spill(Block& b, uint32_t step) {
     b.entry = b.next_use();
-    std::optional<uint32_t> spill_id;
     DPOpNode& writer = *order_[b.uses[0]];
-    for (size_t i = b.passed; i < b.uses.size(); ++i) {
-      auto const known = writer.successors.find(order_[b.uses[i]]);
-      if (known == writer.successors.end()) continue;
-      DPEdge& edge = *known->second;
-      if (!spill_id) spill_id = edge.spill_id + 1;
-      edge.spill(*spill_id);
-      edge.spilled_blocks.insert(b.id);
-    }
+    for (size_t i = b.passed; i < b.uses.size(); ++i)
+      if (auto const known = writer.successors.find(order_[b.uses[i]]); known != writer.successors.end()) {
+        known->second->spill(step);
+        known->second->spilled_blocks[b.id] = step;
+      }
   }
 
   // The step has used the block.
