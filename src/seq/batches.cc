@@ -109,9 +109,7 @@ class BatchScheduler {
     auto const batch_at = [&](uint32_t step) -> State const& { return state_.at(result_.order[step]); };
     for (TcmLifetime& l : result_.lifetimes) {
       l.alloc_step = batch_at(l.alloc_step).first;
-      l.early_step = batch_at(l.early_step).first;
       l.free_step = batch_at(l.free_step).last;
-      l.late_step = batch_at(l.late_step).last;
     }
   }
 

@@ -14,10 +14,7 @@ namespace {
 // An order in which nodes move to right before others. Places are numbers with gaps.
 class MovableOrder {
  public:
-  MovableOrder(DPOpGraph const& g, DPOrder const& order)
-      : place_(g.nodes().empty() ? 0 : g.nodes().back()->index + 1) {
-    renumber(order);
-  }
+  MovableOrder(DPOpGraph const& g, DPOrder const& order) : place_(g.end_index()) { renumber(order); }
   uint64_t place_of(DPOpNode const& n) const { return place_[n.index]; }  // 0: not in the order
   void move_before(DPOpNode& n, DPOpNode const& reader) {
     nodes_.erase(place_of(n));

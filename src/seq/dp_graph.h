@@ -41,6 +41,15 @@ struct DPEdge {
     spilled = true;
     spill_id = id;
   }
+  // Part of what was to stay can't.
+  void account_spill(BlockCluster& c) {
+    if (!deferred) return;
+    spilled = true;
+    spilled_clusters.insert(&c);
+    if ((*deferred -= c.bytes) > 0) return;
+    deferred.reset();
+    spilled_clusters.clear();
+  }
   void keep() {  // in fast memory
     spilled = false;
     spilled_blocks.clear();
@@ -97,10 +106,6 @@ struct DPOpNode : DPNode<DPOpNode> {
   uint32_t new_out_bytes = 0;  // of those that it writes first
   float cost = 0;
   uint32_t subgraph_index = ~0u;  // of the run of groups that holds it, once those are in order
-
-  // How much of what it writes goes through main memory on one of its edges, and how much doesn't.
-  uint32_t spilled_bytes(DPEdge const&) const;
-  uint32_t resident_bytes(DPEdge const& e) const { return out_bytes - std::min(out_bytes, spilled_bytes(e)); }
 };
 using DPOrder = std::vector<DPOpNode*>;
 
@@ -117,6 +122,7 @@ template <class N> class DPGraph {
     for (auto const& n : nodes_) all.push_back(n.get());
     return all;
   }
+  uint32_t end_index() const { return next_index_; }
   // Those that `f` selects, which have no edges any more.
   template <class F> void remove_if(F f) {
     std::erase_if(nodes_, [&](auto const& n) { return f(*n); });

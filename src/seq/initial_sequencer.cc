@@ -6,8 +6,8 @@
 #include "include/log.h"
 #include "src/seq/data_movement.h"
 #include "src/seq/graph_profile.h"
-#include "src/seq/groups.h"
 #include "src/seq/spill_policy.h"
+#include "src/seq/subgraphs.h"
 #include "src/seq/tcm_report.h"
 #include "src/transfers/background_ops.h"
 
@@ -56,7 +56,6 @@ bool InitialSequencer::find_plain_order(DPOpGraph const& g, BatchedOrder& found)
 GraphStatus InitialSequencer::run() {
   constexpr GraphStatus op_too_large = 13;
   has_order = small_vector_order = false;
-  if (options.algorithm > Options::df_topo) return 0;  // groups are still to come
   DPOpGraph g(graph_);
   g.account_op_memory(options.op_sort);
   g.remove_inplace_list(g.collect_source_ops(), options.inplace_termination_ratio);
@@ -99,6 +98,11 @@ GraphStatus InitialSequencer::run() {
 }
 
 BatchedOrder InitialSequencer::find_order(DPOpGraph& g) const {
+  if (options.algorithm > Options::df_topo) {
+    BatchedOrder plan = sequence_by_groups(g, options);
+    place_sources_before_consumers(g, plan.order, options.group_sort());
+    return plan;
+  }
   BatchedOrder plan;
   plan.order =
       options.algorithm == Options::topo ? sequence_topo(g, options.op_sort) : topo_order(g, options.op_sort);

@@ -35,9 +35,15 @@ TEST_P(Sequencer, EveryOpReadsWhatItsProducerWrote) {
   EXPECT_EQ(spilled > 20, GetParam().spills != std::string("spill_stcut")) << spilled;
 }
 
-INSTANTIATE_TEST_SUITE_P(All, Sequencer,
-                         testing::Values(Way{"df_topo", "spill_stcut"}, Way{"topo", "spill_stcut"},
-                                         Way{"df_topo", "spill_all"}, Way{"df_topo", "spill_lru"},
-                                         Way{"topo", "spill_mru"}, Way{"df_topo", "spill_furthest"}));
+INSTANTIATE_TEST_SUITE_P(Topological, Sequencer,
+                         testing::Values(Way{"df_topo", "spill_stcut"}, Way{"topo", "spill_all"},
+                                         Way{"df_topo", "spill_lru"}, Way{"topo", "spill_mru"},
+                                         Way{"df_topo", "spill_furthest"}));
+INSTANTIATE_TEST_SUITE_P(ByGroups, Sequencer,
+                         testing::Values(Way{"layer", ""}, Way{"fast_greedy", ""}, Way{"maximal_greedy", ""},
+                                         Way{"maximal_step1_greedy", ""}, Way{"maximal_perturbed_greedy", ""},
+                                         Way{"greedy", ""}, Way{"pinned_greedy", ""}, Way{"dp", ""},
+                                         Way{"dp_use_heuristic", ""}, Way{"dp_pin", ""}, Way{"por_dp", ""},
+                                         Way{"por_dp_low_bw", ""}, Way{"por_dp", "spill_stcut"}));
 
 }  // namespace
