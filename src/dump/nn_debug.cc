@@ -4,7 +4,9 @@
 #include "include/graph.h"
 #include "include/log.h"
 #include "include/nndebug.h"
+#include "include/tensor_access.h"
 #include "src/dump/dump.h"
+#include "src/transfers/background_ops.h"
 
 // ---- Graphs
 //
@@ -70,9 +72,9 @@ int NnDebugDumper::nndebug_save_all_graphs(Graph& graph) {
     graph.serialize(s);
     expected = s.total_bytes();
   });
-  size_t const written = all.empty() ? 0 : std::fwrite(all.data(), 1, all.size(), file.get());
-  if (written == expected) return 0;
-  log_line("tarsine/src/nn_debug:449:Failed ser frozen graphs actual = %zu vs expected = %zu", written,
+  if (!all.empty() && all.size() == expected)
+    return std::fwrite(all.data(), 1, all.size(), file.get()) == all.size() ? 0 : -1;
+  log_line("tarsine/src/nn_debug:449:Failed ser frozen graphs actual = %zu vs expected = %zu", all.size(),
            expected);
   return -1;
 }
@@ -203,11 +205,16 @@ static void dump_output(std::string const& directory, Op const& op, uint32_t ind
   pelk::File const data = about ? open("data", "raw") : pelk::File();
   if (!data) return;
   Tensor const& t = *op.get_input_output(index, false);
+  auto const* const in_blocks = dynamic_cast<LayoutTensor const*>(&t);
+  auto const is_there = [&](coords c) {  // and hasn't been spilled
+    kernels::view const v = view_of(*in_blocks);
+    return v.block(v.find(c).block) != pelk::absent_block;
+  };
   coords const size = {t.dim(0), t.dim(1), t.dim(2), t.dim(3)};
   std::fprintf(about.get(), "{\t'id':0x%016" PRIx64 ", 'out_idx':%u,\n\t'dims':[%u,%u,%u,%u],\n}\n", op.id(),
                index, size[0], size[1], size[2], size[3]);
   kernels::each_coords(size, [&](coords c) {
-    float const x = t.interface()->read_float(t.element_addr(c.data()));
+    float const x = !in_blocks || is_there(c) ? t.interface()->read_float(t.element_addr(c.data())) : 0;
     std::fwrite(&x, sizeof x, 1, data.get());
   });
 }
@@ -216,6 +223,11 @@ int nndebug_dump_op_outputs(void const* argument, Graph* graph) {
   Op const& op = *static_cast<Op const*>(argument);
   std::string const& directory = graph->options.op_debug_dumpdir;
   if (directory.empty()) return 0;
-  for (uint32_t i = 0; i < op.num_inputs_outputs().outputs; ++i) dump_output(directory, op, i);
+  std::vector<Op const*> done;  // what has been started in the background is dumped once it was waited for
+  for (TensorBundle const* const b : pelk::awaited_by(op)) done.push_back(&b->worker());
+  if (done.empty()) done.push_back(&op);
+  for (Op const* const o : done)
+    for (uint32_t i = 0; i < o->num_inputs_outputs().outputs; ++i)
+      if (!dynamic_cast<FakeTensor const*>(o->get_input_output(i, false))) dump_output(directory, *o, i);
   return 0;
 }

@@ -290,21 +290,23 @@ GraphStatus Preparation::schedule() {
   threshold.apply_for(attempt_);
 
   retry_possible_ = false;
+  GraphStatus status = 0;
   sequencer_ = make_initial_sequencer(options_.initial_sequencer, graph_, op_def_count_, on_trial_);
   if (sequencer_) {
     sequencer_->options.apply_graph_options(options_, graph_.vtcm.size);
-    if (GraphStatus const status = sequencer_->run(); failed(status)) return status;
+    status = sequencer_->run();
   }
-  if (!sequencer_ || !sequencer_->has_order) {
+  if (!sequencer_ || (!failed(status) && !sequencer_->has_order)) {
     retry_possible_ = threshold.possible_after(attempt_);
-    if (GraphStatus const status = schedule_by_cuts(); failed(status)) return retry_if_possible(status);
+    status = schedule_by_cuts();
   } else if (sequencer_->small_vector_order && options_.df_sv_max_tcm_ratio != 0) {
     retry_possible_ = true;
     options_.df_sv_max_tcm_ratio = 0;
     attempt_ = -1;  // the next one is the first that can't do without moving data
-  } else {
+  } else if (sequencer_->has_order) {
     retry_possible_ = tcm.possible_after(attempt_);
   }
+  if (failed(status)) return retry_if_possible(status);
   phase("prepare_schedule");
   dump_.python_pprint_runlist();
   return 0;

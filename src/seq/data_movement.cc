@@ -202,7 +202,7 @@ class RunListWriter {
       if (!written_.contains(op)) graph_.op_map.erase(op->id());
   }
 
-  pelk::SpillPlan plan;
+  std::vector<std::pair<void*, uint32_t>> leaving;  // blocks, after their last use
 
  private:
   struct Block {
@@ -227,7 +227,7 @@ class RunListWriter {
       Block& b = blocks_[allocator_.index_of(*allocator_.block(id))];
       std::pair const readers(producer.index, spill_id);
       if (std::exchange(b.fetched, readers) != readers && b.last_use + 1 < step)
-        plan[b.last_use + 1].insert(id);
+        leaving.emplace_back(id, b.last_use);
     };
     if (edge.spilled_blocks.size()) {
       edge.spilled_blocks.each(bring);
@@ -248,9 +248,11 @@ class RunListWriter {
 
 }  // namespace
 
-GraphStatus write_run_list(DPOpGraph const& g, DPOrder const& order, bool with_spills) {
+GraphStatus write_run_list(DPOpGraph const& g, DPOrder const& order, std::optional<uint32_t> budget) {
   RunListWriter writer(g);
   for (DPOpNode const* const n : order) writer.write(*n);
   writer.drop_unread();
-  return with_spills ? pelk::insert_planned_spills(g.graph, writer.plan) : 0;
+  if (!budget) return 0;
+  std::ranges::sort(writer.leaving);
+  return pelk::insert_planned_spills(g.graph, {*budget, std::move(writer.leaving)});
 }

@@ -9,6 +9,7 @@ void sink_to_first_consumers(DPOpGraph const&, DPOrder&);
 // Lets sources run again instead of spilling what they write, wherever that can be.
 void rerun_sources(DPOpGraph&, DPOrder&);
 
-// Appends the ops of the order to the graph's run list, with those that have no node, and with the spills and
-// fills that the edges ask for. Each op then reads what its producer wrote.
-GraphStatus write_run_list(DPOpGraph const&, DPOrder const&, bool with_spills);
+// Appends the ops of the order to the graph's run list, with those that have no node. Where more bytes of
+// fast memory are in use than the budget, it inserts spills and fills of what the edges say; without a
+// budget, none. Each op then reads what its producer wrote.
+GraphStatus write_run_list(DPOpGraph const&, DPOrder const&, std::optional<uint32_t> budget);

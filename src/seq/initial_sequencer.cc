@@ -32,6 +32,17 @@ Options::Algorithm without_plain_order(Options::Algorithm a) {
   }
 }
 
+// Once spills and fills are ops too.
+void report_data_movement(Graph& graph) {
+  DPOpGraph g(graph);
+  g.account_op_memory(no_sort);
+  std::unordered_map<Op const*, DPOpNode*> node_of;
+  for (auto const& n : g.nodes()) node_of[n->op] = n.get();
+  DPOrder order;
+  for (Op const* const op : graph.run_list) order.push_back(node_of.at(op));
+  write_tcm_usage_csv(order, "tcm_memory_allocation_post_dma.csv");
+}
+
 }  // namespace
 
 std::unique_ptr<InitialSequencer> make_initial_sequencer(std::string const& name, Graph& g,
@@ -90,11 +101,17 @@ GraphStatus InitialSequencer::run() {
   if (limits.enable && !plan.batch_ends.empty())
     plan = schedule_parallel_batches(
         plan.order, {.limits = limits, .sort = options.op_sort, .consecutive = true, .with_lifetimes = true});
-  if (GraphStatus const status = write_run_list(g, plan.order, inserts_spills()); failed(status))
-    return status;
-  for (auto const& [n, last] : plan.batch_ends) op_pairs.emplace_back(n->op, last->op);
   has_order = true;
-  return 0;
+  for (auto const& [n, last] : plan.batch_ends) op_pairs.emplace_back(n->op, last->op);
+  GraphStatus const status = write_run_list(g, plan.order, budget());
+  if (options.debug) report_data_movement(graph_);
+  return status;
+}
+
+// Of fast memory, above which data has to leave it. None where nothing has to, or another pass sees to it.
+std::optional<uint32_t> InitialSequencer::budget() const {
+  if (!inserts_spills() || small_vector_order) return {};
+  return options.spill_mode == Options::spill_all ? 0 : options.tcm_limit;
 }
 
 BatchedOrder InitialSequencer::find_order(DPOpGraph& g) const {

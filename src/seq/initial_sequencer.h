@@ -25,6 +25,7 @@ class InitialSequencer {
  private:
   bool find_plain_order(DPOpGraph const&, BatchedOrder&) const;
   BatchedOrder find_order(DPOpGraph&) const;
+  std::optional<uint32_t> budget() const;
 
   Graph& graph_;
   size_t const op_def_count_;

@@ -5,12 +5,18 @@
 #include "include/graph.h"
 #include "src/fa_alloc/plan.h"
 
+static char const* type_of(Graph const& g, Op const& op) {
+  if (op.get_flag_word() & pelk::is_spill) return "Spill";
+  if (op.get_flag_word() & pelk::is_fill) return "Fill";
+  OpDef const* const def = g.find({op.id()});
+  return def ? def->name.c_str() : "";
+}
+
 DPOpGraph::DPOpGraph(Graph& g) : graph(g) {
   std::unordered_map<Tensor const*, std::vector<DPOpNode*>> readers;
   for (auto const& [id, op] : g.op_map) {
     if (op->is_const()) continue;
-    OpDef const* const def = g.find({id});
-    DPOpNode& n = add(std::make_unique<DPOpNode>(id, op.get(), def ? def->name.c_str() : ""));
+    DPOpNode& n = add(std::make_unique<DPOpNode>(id, op.get(), type_of(g, *op)));
     for (uint32_t i = 0; i < op->num_inputs_outputs().inputs; ++i)
       readers[op->get_input_output(i, true)].push_back(&n);
   }

@@ -3,6 +3,7 @@
 #include <unordered_map>
 
 #include "include/graph.h"
+#include "src/seq/group_report.h"
 #include "src/seq/spill_policy.h"
 
 DPOrder ops_of(GroupRun const& run) {
@@ -83,6 +84,7 @@ BatchedOrder sequence_by_groups(DPOpGraph& g, SequencerOptions const& options) {
   }
   number_ops(runs);
   mark_spilled_edges(g, options.algorithm == Options::pinned_greedy);
+  if (options.debug) write_group_reports(g, runs, order_of);
   BatchedOrder all;
   for (GroupRun const& run : runs) {
     BatchedOrder part = order_of(ops_of(run));

@@ -81,6 +81,9 @@ class WaitOp : public Op {
   TensorBundle const* bundle_;
 };
 
+// What an op waits for: nothing, or the work of one or more others.
+std::vector<TensorBundle const*> awaited_by(Op const&);
+
 // Reads a reference to a bundle that was read before. Throws std::runtime_error for any other.
 TensorBundle const* read_bundle(Deserializer&);
 

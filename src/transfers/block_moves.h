@@ -1,7 +1,5 @@
 // New places for blocks, while a graph is prepared.
 #pragma once
-#include <map>
-
 #include "include/fa_alloc.h"
 #include "include/spillfill_types.h"
 
@@ -34,9 +32,13 @@ class BlockMove {
   BlockSet shared_;  // those that tensors share in their new places too
 };
 
-// Blocks that leave the fast memory, by the step of the run list before which they go. They come back for
-// their next use. Those that can't go stay.
-using SpillPlan = std::map<uint32_t, BlockSet>;
+// Blocks that had better leave the fast memory after some step of the run list, until their next use:
+// wherever more bytes are in use than the budget.
+struct SpillPlan {
+  uint64_t budget;
+  std::vector<std::pair<void*, uint32_t>> leaving;  // with the step; sorted
+};
+// Inserts their spills and fills. Others go only where the memory isn't large enough for all.
 GraphStatus insert_planned_spills(Graph&, SpillPlan const&);
 
 // Whether a tensor is flat, and its block larger than it is.

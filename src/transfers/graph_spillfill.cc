@@ -21,9 +21,8 @@ uint64_t tcm_bytes(fa::BlockRecord const& block) { return fa::round_up(block.siz
 // Steps are places in the run list as it was before the pass.
 class SpillFillPass {
  public:
-  explicit SpillFillPass(Graph&);
-  GraphStatus run();
-  GraphStatus run(pelk::SpillPlan const&);
+  explicit SpillFillPass(Graph&, pelk::SpillPlan const* = nullptr);
+  GraphStatus run(double budget);
 
  private:
   struct Block {
@@ -87,6 +86,7 @@ class SpillFillPass {
   void survey(Op const&, uint32_t step);
   void go_to(uint32_t step);
   std::vector<Idle> idle_blocks(uint32_t step) const;
+  bool is_planned(Idle const&) const;
   std::vector<LiveTensor*> holders(pelk::BlockSet const&) const;
   std::vector<Op*> ops_at(std::vector<uint32_t> steps) const;
   GraphStatus relieve(uint32_t step, double budget);
@@ -95,6 +95,7 @@ class SpillFillPass {
   void count_as_away(std::span<Idle const> group, uint32_t step, TensorBlockReplacer const&);
 
   Graph& graph_;
+  pelk::SpillPlan const* const plan_;
   std::vector<uint64_t> in_use_;     // at each step, in bytes
   std::vector<uint32_t> position_;   // of each step's op in the run list now
   std::vector<LiveTensor> tensors_;  // in fast memory, by their first step
@@ -109,8 +110,8 @@ class SpillFillPass {
 
 // ---- What the ops use
 
-SpillFillPass::SpillFillPass(Graph& g)
-    : graph_(g), in_use_(g.run_list.size() + 1), blocks_(g.allocator->blocks().size()) {
+SpillFillPass::SpillFillPass(Graph& g, pelk::SpillPlan const* plan)
+    : graph_(g), plan_(plan), in_use_(g.run_list.size() + 1), blocks_(g.allocator->blocks().size()) {
   for (uint32_t step = 0; step < g.run_list.size(); ++step) {
     position_.push_back(step);
     if (!g.run_list[step]->is_const()) survey(*g.run_list[step], step);
@@ -152,8 +153,7 @@ void SpillFillPass::survey(Op const& op, uint32_t step) {
 
 // ---- Step by step
 
-GraphStatus SpillFillPass::run() {
-  double const budget = double(graph_.allocator->tcm_size()) * graph_.options.sched_threshold_ratio;
+GraphStatus SpillFillPass::run(double budget) {
   for (uint32_t step = 0; step < position_.size(); ++step) {
     if (double(in_use_[step]) <= budget) continue;
     go_to(step);
@@ -162,21 +162,9 @@ GraphStatus SpillFillPass::run() {
   return 0;
 }
 
-GraphStatus SpillFillPass::run(pelk::SpillPlan const& plan) {
-  for (auto const& [step, leaving] : plan) {
-    go_to(step);
-    std::vector<Idle> idle = idle_blocks(step);
-    std::erase_if(idle, [&](Idle const& i) {  // blocks have had other numbers since the plan was made
-      return !leaving.count(graph_.allocator->id_of(graph_.allocator->blocks()[i.block - blocks_.data()]));
-    });
-    if (GraphStatus const status = spill_until([] { return false; }, idle, step)) return status;
-  }
-  return 0;
-}
-
 // Spills idle blocks until the step keeps to the budget, or none are left. Only the whole size is a must.
 GraphStatus SpillFillPass::relieve(uint32_t step, double budget) {
-  std::vector<Idle> const idle = idle_blocks(step);
+  std::vector<Idle> idle = idle_blocks(step);
   uint64_t const tcm_size = graph_.allocator->tcm_size();
   uint64_t idle_bytes = 0;
   for (Idle const& i : idle) idle_bytes += i.block->bytes;
@@ -189,7 +177,11 @@ GraphStatus SpillFillPass::relieve(uint32_t step, double budget) {
     log_line("tarsine/src/graph_spillfill:1045:ID=%llx type: %s\n", op.id() + 0ull, op.true_name());
     return status::out_of_vtcm;
   }
-  return spill_until([&] { return double(in_use_[step]) <= budget; }, idle, step);
+  auto const enough = [&] { return double(in_use_[step]) <= budget; };
+  if (!plan_) return spill_until(enough, idle, step);
+  auto const others = std::ranges::stable_partition(idle, [&](Idle const& i) { return is_planned(i); });
+  GraphStatus const status = spill_until(enough, {idle.begin(), others.begin()}, step);
+  return status ? status : spill_until([&] { return in_use_[step] <= tcm_size; }, others, step);
 }
 
 // Those that come back together go together. The spills come before the fills for this step.
@@ -245,6 +237,14 @@ std::vector<SpillFillPass::Idle> SpillFillPass::idle_blocks(uint32_t step) const
     return a.next_use != b.next_use ? a.next_use > b.next_use : a.block->id < b.block->id;
   });
   return idle;
+}
+
+bool SpillFillPass::is_planned(Idle const& idle) const {
+  fa::FancyAllocator& allocator = *graph_.allocator;
+  Block const& b = *idle.block;  // which has had other numbers since the plan was made
+  std::pair const leaving(allocator.id_of(allocator.blocks()[&b - blocks_.data()]),
+                          *(std::ranges::lower_bound(b.uses, idle.next_use) - 1));
+  return std::ranges::binary_search(plan_->leaving, leaving);
 }
 
 // ---- One group
@@ -344,9 +344,11 @@ uint64_t tcm_need(fa::FancyAllocator& allocator, Op const& op) {
 
 }  // namespace
 
-GraphStatus Graph::insert_spill_fill() { return SpillFillPass(*this).run(); }
+GraphStatus Graph::insert_spill_fill() {
+  return SpillFillPass(*this).run(double(allocator->tcm_size()) * options.sched_threshold_ratio);
+}
 GraphStatus pelk::insert_planned_spills(Graph& g, SpillPlan const& plan) {
-  return plan.empty() ? 0 : SpillFillPass(g).run(plan);
+  return SpillFillPass(g, &plan).run(double(plan.budget));
 }
 
 GraphStatus Graph::check_op_tcm_size() {

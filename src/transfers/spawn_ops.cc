@@ -132,14 +132,17 @@ void Graph::make_validate_multi() {
   run_list = std::move(merged);
 }
 
+std::vector<TensorBundle const*> pelk::awaited_by(Op const& op) {
+  if (auto const* const wait = dynamic_cast<WaitOp const*>(&op)) return {&wait->bundle()};
+  if (!is<ValidateMultiOp>(&op)) return {};
+  auto const bundles = static_cast<ValidateMultiOp const&>(op).bundles();
+  return {bundles.begin(), bundles.end()};
+}
+
 std::map<uint64_t, std::vector<uint64_t>> Graph::correlate_spawns_and_validates() const {
   std::map<uint64_t, std::vector<uint64_t>> spawns;
-  for (Op const* const op : run_list) {
-    if (is<ValidateOp>(op))
-      spawns[op->id()] = {static_cast<ValidateOp const*>(op)->bundle().worker().id()};
-    else if (is<ValidateMultiOp>(op))
-      for (TensorBundle const* const b : static_cast<ValidateMultiOp const*>(op)->bundles())
-        spawns[op->id()].push_back(b->worker().id());
-  }
+  for (Op const* const op : run_list)
+    if (is<ValidateOp>(op) || is<ValidateMultiOp>(op))
+      for (TensorBundle const* const b : pelk::awaited_by(*op)) spawns[op->id()].push_back(b->worker().id());
   return spawns;
 }

@@ -13,8 +13,8 @@
 
 using RandomNetworkTensor = cls::QUint8Crouton_TCM;
 
-inline int random_in_impl(RandomNetworkTensor& out, cls::QuantUint8 const& in) { return assign(out, in); }
-inline int random_out_impl(cls::QuantUint8& out, RandomNetworkTensor const& in) { return assign(out, in); }
+inline int random_in_impl(RandomNetworkTensor& out, cls::QuantUint8 const& in) { return assign_repeated(out, in); }
+inline int random_out_impl(cls::QuantUint8& out, RandomNetworkTensor const& in) { return assign_repeated(out, in); }
 inline float random_sum(float a, float b) { return fmodf(3 * a + b + 1, 251); }
 template <uint64_t flags>
 int random_sum_impl(RandomNetworkTensor& out, RandomNetworkTensor const& a, RandomNetworkTensor const& b) {

@@ -6,6 +6,8 @@
 
 #include "include/nndebug.h"
 #include "tests/support/ops.h"
+#include "tests/support/random_network.h"
+#include "tests/support/scripted_graph.h"
 #include "tests/support/silence.h"
 #include "tests/support/small_graph.h"
 
@@ -309,6 +311,34 @@ TEST_F(Dumps, OpOutputs) {
     std::memcpy(&x, &data[4 * i++], 4);
     EXPECT_EQ(x, value(in, c));
   });
+}
+
+// An op on a vector thread has written nothing before somebody waits for it.
+TEST_F(Dumps, OpOutputsFromTheBackground) {
+  test::register_once<test::step_ops>();
+  test::SmallGraph g;
+  g.add("Input", 1, {});
+  g.add("BackgroundStep", 2, {{1, 0}});
+  g.add("Output", 3, {{2, 0}}, 0);
+  g->options.op_debug = true;
+  g->options.op_debug_dumpdir = directory;
+  ASSERT_EQ(g->prepare(), 0);
+  g.run({{1, 2, 3, 4}});
+  float const expected[] = {2, 3, 4, 5};
+  EXPECT_EQ(text("data_0000000000000002_00.raw"),
+            std::string(reinterpret_cast<char const*>(expected), sizeof expected));
+  for (auto const& entry : std::filesystem::directory_iterator(directory))
+    EXPECT_GT(entry.file_size(), 0u) << entry.path();
+}
+
+TEST_F(Dumps, OpOutputsThatAreSpilled) {
+  std::mt19937 random(5);
+  test::RandomNetwork n(random, {{"op_debug", "1"},
+                                 {"op_debug_dumpdir", directory.c_str()},
+                                 {"vtcm_mb", "1"},
+                                 {"df_subsequencer", "df_topo"},
+                                 {"df_spill_mode", "spill_all"}});
+  EXPECT_EQ(n.run(), n.expected());
 }
 
 }  // namespace

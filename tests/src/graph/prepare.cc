@@ -102,8 +102,8 @@ TEST_F(Preparation, GoesThroughItsPhasesOnce) {
       (Names{"prepare_start", "prepare_pre_def_optimization", "prepare_def_optimization",
              "prepare_dead_code_removal_and_cse", "prepare_const_prop_and_cse_1", "prepare_fuse_copies",
              "prepare_remove_dead_code", "prepare_common_subexpr_eliminate", "prepare_const_prop_and_cse_2",
-             "prepare_prepare_op", "prepare_schedule", "prepare_insert_spill_fill", "prepare_insert_dma",
-             "prepare_allocate_VTCM", "prepare_schedule_for_perf", "prepare_allocate_physical"}));
+             "prepare_prepare_op", "prepare_schedule", "prepare_insert_dma", "prepare_allocate_VTCM",
+             "prepare_schedule_for_perf", "prepare_allocate_physical"}));
   expect_failure(8, Graph::prepared, "371:prepare() when not in CONSTRUCTION state. state = 3");
   EXPECT_EQ(g.run({{1, 2, 3, 4}}), (Numbers{{2, 3, 4, 5}}));
 }
@@ -130,8 +130,12 @@ TEST_F(Preparation, WorksWithAllSequencersAndPlanners) {
       graph->options.allocator_version = planner;
       graph->options.tile_height = 0;  // counts as 8
       chain(graph, {"Step", "ToySame", "BackgroundStep"});
+      graph->options.collect_timing = true;
       ASSERT_EQ(graph->prepare(), 0);
       EXPECT_EQ(graph.run({{1, 2, 3, 4}}), (Numbers{{3, 4, 5, 6}})) << sequencer << ", " << planner;
+      EXPECT_EQ(std::ranges::count(graph->phases, std::string_view("prepare_insert_spill_fill"),
+                                   &Graph::PhaseRecord::name),
+                sequencer == std::string_view("stcut"));
     }
 }
 
@@ -257,6 +261,7 @@ TEST_F(Preparation, OpRefusesWhatIsFilled) {
   g.add("Step", 5, {{4, 0}});  // meanwhile the result of 3 is spilled
   g.add("Stubborn", 6, {{3, 0}, {5, 0}});
   g.add("Output", 7, {{6, 0}}, 0);
+  g->options.initial_sequencer = "stcut";
   g->options.sched_threshold_ratio = 1e-6;
   g->options.sched_threshold_reduction_list = "1e-7";
   expect_failure(19, Graph::preparing, "737:insert_spill_fill failure with graph status: -1");
@@ -283,6 +288,7 @@ TEST_F(Preparation, OpGetsNoMemory) {
 
 TEST_F(Preparation, TriesAgainWithALowerThresholdUntilItFits) {
   chain(g, {"Step", "Awkward"});
+  g->options.initial_sequencer = "stcut";
   script.greedy = [&] { return just_after("prepare_insert_dma") && g->options.sched_threshold_ratio > 0.5; };
   EXPECT_PRED2(mentions, printed_by([&] { EXPECT_EQ(g->prepare(), 0); }),
                "graph:805:Cannot allocate for schedule due to vtcm limits, possible retry\n");
@@ -294,6 +300,7 @@ TEST_F(Preparation, TriesAgainWithALowerThresholdUntilItFits) {
 
 TEST_F(Preparation, GivesUpAtTheEndOfTheList) {
   chain(g, {"Awkward"});
+  g->options.initial_sequencer = "stcut";
   g->options.sched_threshold_reduction_list = "0.15";
   script.greedy = [&] { return just_after("prepare_schedule"); };
   expect_failure(
@@ -304,16 +311,35 @@ TEST_F(Preparation, GivesUpAtTheEndOfTheList) {
 
 TEST_F(Preparation, GivesUpBeforeNothingIsLeftOfTheThreshold) {
   chain(g, {"Awkward"});
+  g->options.initial_sequencer = "stcut";
   g->options.sched_threshold_reduction_list = "0.25,,0.25,0.25,0.01";
   script.greedy = [&] { return just_after("prepare_insert_dma"); };
   EXPECT_EQ(g->prepare(), 14);
   EXPECT_EQ(attempts(), 3);
 }
 
+// An order that nothing has to leave comes first, and lowers nothing.
+TEST_F(Preparation, GivesUpWhenTheSequencerHasLoweredItsLimitsToo) {
+  chain(g, {"Awkward"});
+  script.greedy = [&] { return just_after("prepare_insert_dma"); };
+  EXPECT_EQ(g->prepare(), 14);
+  EXPECT_EQ(attempts(), 6);
+  EXPECT_DOUBLE_EQ(g->options.df_max_tcm_ratio, 0.6);
+}
+
+TEST_F(Preparation, NeedsNoTrialWhereEverythingFits) {
+  chain(g, {"BackgroundStep"});
+  g->options.seq_select_confidence_threshold = 50;
+  ASSERT_EQ(g->prepare(), 0);
+  EXPECT_EQ(attempts(), 1);
+  EXPECT_EQ(g.run({{1, 2, 3, 4}}), (Numbers{{2, 3, 4, 5}}));
+}
+
 // Each trial, and the final attempt, starts from the options as they were.
 TEST_F(Preparation, ComparesTheSequencersOnTrial) {
   chain(g, {"BackgroundStep", "Awkward"});
-  g->options.seq_select_confidence_threshold = 50;
+  g->options.df_subsequencer = "df_topo";
+  g->options.seq_select_confidence_threshold = 95;  // surer than it can be
   script.greedy = [&] { return just_after("prepare_insert_dma") && g->options.sched_threshold_ratio > 0.7; };
   Names names;
   script.prepare = [&](bool) {

@@ -31,7 +31,8 @@ TEST(SpillPolicy, KeepsToTheLimit) {
     DPOrder const order = topo_order(ops, options.op_sort);
     simulate_spills(ops, order, options);
     g.run_list.clear();
-    ASSERT_EQ(write_run_list(ops, order, true), 0);
+    g.set_tcm_size(8 << 20);
+    ASSERT_EQ(write_run_list(ops, order, options.tcm_limit), 0);
     uint64_t most = options.tcm_limit;
     for (DPOpNode const* const n : order) {
       uint64_t need = 0;
