@@ -104,7 +104,6 @@ struct DPOpNode : DPNode<DPOpNode> {
   Clusters in_clusters, out_clusters;
   uint32_t out_bytes = 0;      // of all blocks in fast memory that it writes, in whole units
   uint32_t new_out_bytes = 0;  // of those that it writes first
-  float cost = 0;
   uint32_t subgraph_index = ~0u;  // of the run of groups that holds it, once those are in order
 };
 using DPOrder = std::vector<DPOpNode*>;

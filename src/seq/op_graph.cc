@@ -99,7 +99,6 @@ void DPOpGraph::account_op_memory(OpSort sort) {
     }
     n.out_bytes = saturated(written);
     n.new_out_bytes = saturated(written_first);
-    n.cost = n.op->cost();
   }
   for (Uses const& u : uses)
     for (auto const& blocks : u.blocks) splitter.split(blocks);

@@ -77,7 +77,7 @@ BatchedOrder sequence_by_groups(DPOpGraph& g, SequencerOptions const& options) {
     case Options::dp:
     case Options::dp_use_heuristic:
     case Options::dp_pin:
-      runs = partition(groups, order_of, options);
+      runs = partition(groups, g.end_index(), order_of, options);
       break;
     default:
       runs = sorted(greedy_runs(groups, order_of, options), options);

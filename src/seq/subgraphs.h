@@ -18,8 +18,10 @@ std::vector<GroupRun> greedy_runs(DPGraph<DPGroupNode> const&, OpSetOrder const&
 // there. Unmarks the edges with such data; all others are marked as spilled.
 std::vector<GroupRun> pinned_greedy_runs(DPOpGraph&, DPGraph<DPGroupNode> const&, OpSetOrder const&,
                                          SequencerOptions const&);
-// The fewest bytes pass from run to run that can be, where groups keep to one of a few orders.
-std::vector<GroupRun> partition(DPGraph<DPGroupNode> const&, OpSetOrder const&, SequencerOptions const&);
+// The fewest bytes pass from run to run that can be: for `dp` and few groups in any order, else where groups
+// keep to one that seems good. Ops have indices below `end_index`.
+std::vector<GroupRun> partition(DPGraph<DPGroupNode> const&, uint32_t end_index, OpSetOrder const&,
+                                SequencerOptions const&);
 
 // Lets data stay in the fast memory that the next run reads, as far as there is room.
 void opportunistic_pin(std::vector<GroupRun> const&, OpSetOrder const&, SequencerOptions const&);

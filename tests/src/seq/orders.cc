@@ -2,7 +2,6 @@
 
 #include "src/seq/initial_sequencer.h"
 #include "tests/src/seq/nodes.h"
-#include "tests/support/block_graph.h"
 
 using test::Nodes;
 

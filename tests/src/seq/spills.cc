@@ -1,10 +1,8 @@
 #include <gtest/gtest.h>
 
-#include <random>
-
 #include "src/seq/data_movement.h"
 #include "src/seq/spill_policy.h"
-#include "tests/support/block_graph.h"
+#include "tests/src/seq/nodes.h"
 
 namespace {
 
@@ -14,14 +12,7 @@ TEST(SpillPolicy, KeepsToTheLimit) {
   std::mt19937 random(1);
   for (int i = 0; i < 1000; ++i) {
     test::BlockGraph g;
-    std::vector<Tensor const*> tensors;
-    for (uint32_t steps = 5 + random() % 40, n = 0; n < steps; ++n) {
-      std::vector<Tensor const*> inputs;
-      for (uint32_t k = n ? 1 + random() % 3 : 0; k--;) inputs.push_back(tensors[random() % tensors.size()]);
-      test::BlockOp& op = g.add_op(inputs);
-      for (uint32_t k = 1 + random() % 2; k--;)
-        tensors.push_back(op.write_croutons(MemoryClass::TCM, 1 + random() % 8));
-    }
+    test::add_random_ops(g, random);
     SequencerOptions options;
     options.tcm_limit = g.most_live_bytes() / 10 * (2 + random() % 8);
     options.spill_mode = std::array{SequencerOptions::spill_lru, SequencerOptions::spill_mru,

@@ -1,0 +1,84 @@
+#include <gtest/gtest.h>
+
+#include "src/seq/subgraphs.h"
+#include "tests/src/seq/nodes.h"
+
+namespace {
+
+class PartitionTest : public testing::Test {
+ protected:
+  // The bytes that pass into a run and out of it.
+  uint64_t cost(DPOpGraph const& ops, GroupRun const& run) const {
+    DPOrder const members = ops_of(run);
+    auto const is_in = [&](DPOpNode* n) { return std::ranges::binary_search(members, n, by_index()); };
+    uint64_t sum = 0;
+    for (auto const& n : ops.nodes())
+      if (std::ranges::any_of(n->successors,
+                              [&](auto const& way) { return is_in(way.first) != is_in(n.get()); }))
+        sum += n->out_bytes;
+    return sum;
+  }
+  uint64_t cost(DPOpGraph const& ops, std::vector<GroupRun> const& runs) const {
+    uint64_t sum = 0;
+    for (GroupRun const& run : runs) sum += cost(ops, run);
+    return sum;
+  }
+
+  // Tries every place at which a run may begin, and every length, until it is too long.
+  uint64_t least_cost(DPOpGraph const& ops, GroupRun const& backward, OpSetOrder const& order_of,
+                      uint32_t limit) const {
+    std::vector<uint64_t> best(backward.size() + 1, ~0ull);
+    best[0] = 0;
+    for (size_t begin = 0; begin < backward.size(); ++begin)
+      for (size_t end = begin + 1; end <= backward.size(); ++end) {
+        GroupRun const run(backward.begin() + begin, backward.begin() + end);
+        uint64_t const all = best[begin] + cost(ops, run);
+        if (all >= best[end]) continue;
+        if (run.size() > 1 && order_of.need(ops_of(run)) > limit) break;
+        best[end] = all;
+      }
+    return best.back();
+  }
+};
+
+TEST_F(PartitionTest, MovesNoMoreThanItMust) {
+  Graph const first(2);  // which starts what all of them share
+  std::mt19937 random(1);
+  int better_in_any_order = 0;
+  for (int i = 0; i < 300; ++i) {
+    test::BlockGraph g;
+    test::add_random_ops(g, random, 18);
+    SequencerOptions options;
+    options.tcm_limit = g.most_live_bytes() / 10 * (3 + random() % 8);
+    DPOpGraph ops(g.graph);
+    ops.account_op_memory(options.op_sort);
+    ops.collect_source_ops();
+    uint64_t fixed = 0;
+    for (auto const algorithm : {SequencerOptions::dp_use_heuristic, SequencerOptions::dp}) {
+      options.algorithm = algorithm;
+      OpSetOrder order_of(ops, options);
+      DPGraph<DPGroupNode> const groups = build_groups(ops, options, order_of);
+      std::vector<GroupRun> const runs = partition(groups, ops.end_index(), order_of, options);
+      size_t placed = 0;
+      for (GroupRun const& run : runs) {
+        placed += run.size();
+        ASSERT_TRUE(run.size() == 1 || order_of.need(ops_of(run)) <= options.tcm_limit) << "graph " << i;
+      }
+      ASSERT_EQ(placed, groups.nodes().size());
+      uint64_t const all = cost(ops, runs);
+      if (algorithm == SequencerOptions::dp) {
+        ASSERT_LE(all, fixed) << "graph " << i;
+        better_in_any_order += all < fixed;
+        continue;
+      }
+      fixed = all;
+      GroupRun backward;
+      for (GroupRun const& run : std::views::reverse(runs))
+        backward.insert(backward.end(), run.begin(), run.end());
+      ASSERT_EQ(fixed, least_cost(ops, backward, order_of, options.tcm_limit)) << "graph " << i;
+    }
+  }
+  EXPECT_GT(better_in_any_order, 10);
+}
+
+}  // namespace
