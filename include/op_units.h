@@ -66,6 +66,7 @@ void maxpool_ops();
 void decimate_ops();
 void avgpool_ops();
 // ---- Reductions, normalisations and softmax
+void softmax_ops();
 // ---- Ops of single image networks
 void ruv_uza_ops();
 void color_net_ops();
@@ -137,6 +138,7 @@ void maxpool_rules();
 void decimate_rules();
 void avgpool_rules();
 // ---- Reductions, normalisations and softmax
+void softmax_rules();
 // ---- Ops of single image networks
 void ruv_uza_rules();
 void color_net_rules();
@@ -217,6 +219,7 @@ inline constexpr OpUnit op_units[] = {
     {decimate_ops, rules::decimate_rules},
     {avgpool_ops, rules::avgpool_rules},
     // ---- Reductions, normalisations and softmax
+    {softmax_ops, rules::softmax_rules},
     // ---- Ops of single image networks
     {ruv_uza_ops, rules::ruv_uza_rules},
     {color_net_ops, rules::color_net_rules},

@@ -1,0 +1,231 @@
+// Softmax over the channels of each pixel: exp(beta * x), divided by the sum of these.
+#include "kernels/softmax.h"
+
+#include "include/op_unit.h"
+#include "include/rule_families.h"
+#include "include/rule_shapes.h"
+#include "internal_includes/lookup_table.h"
+#include "kernels/quantize.h"
+
+using cls::QuantUint8;
+
+namespace {
+
+// The exponentials are stored before they are scaled, so codes round twice.
+int softmax_in_reals(values const& out, values const& in, float beta) {
+  if (out.at.size != in.at.size) return status::error;
+  constexpr uint32_t most = 256;  // channels at once
+  auto const [images, rows, columns, depth] = in.at.size;
+  auto const foremost = beta < 0 ? fminf : fmaxf;  // of the largest share
+
+  kernels::each_coords({images, rows, columns, 1}, [&](coords pixel) {
+    float x[most];
+    auto const each_part = [&](auto f) {
+      for (coords c = pixel; c[3] < depth; c[3] += most) f(c, std::min(most, depth - c[3]));
+    };
+    float first = beta < 0 ? INFINITY : -INFINITY, sum = 0;
+    each_part([&](coords c, uint32_t n) {
+      read_channels(in, c, n, x);
+      for (uint32_t i = 0; i < n; ++i) first = foremost(first, x[i]);
+    });
+    each_part([&](coords c, uint32_t n) {
+      read_channels(in, c, n, x);
+      for (uint32_t i = 0; i < n; ++i) sum += x[i] = expf((x[i] - first) * beta);
+      write_channels(out, c, n, x);
+    });
+    float const share = 1 / sum;
+    each_part([&](coords c, uint32_t n) {
+      read_channels(out, c, n, x);
+      for (uint32_t i = 0; i < n; ++i) x[i] *= share;
+      write_channels(out, c, n, x);
+    });
+  });
+  return 0;
+}
+
+template <class Code> int softmax_of_codes(LayoutTensor& out, LayoutTensor const& in, float beta) {
+  kernels::view const to = view_of(out), from = view_of(in);
+  if (to.size != from.size) return status::error;
+  if (empty(from)) return 0;
+  auto const [images, rows, columns, depth] = from.size;
+  kernels::softmax_fast_f(to.at<float>({}), from.at<Code const>({}), in.interface_scale() * beta, depth,
+                          size_t(images) * rows * columns);
+  return 0;
+}
+
+// The exponentials are worked out twice, once for their sum: that is faster than storing them.
+int softmax_in_croutons(LayoutTensor& out, LayoutTensor const& in, float beta) {
+  kernels::view const to = view_of(out), from = view_of(in);
+  if (to.size != from.size) return status::error;
+  auto const [images, rows, columns, depth] = from.size;
+  constexpr uint32_t most = 32;  // channels of a block
+  float const scale = in.interface_scale() * beta;
+  kernels::softmax_exponential<uint8_t> const exponential(scale);
+  uint8_t const flip = scale < 0 ? 255 : 0;
+  kernels::quantize_f_to_b const to_code(1, out.interface_offset());
+
+  kernels::each_coords({images, rows, columns, 1}, [&](coords pixel) {
+    auto const each_part = [&](auto f) {
+      for (coords c = pixel; c[3] < depth;) {
+        uint32_t const side_by_side =
+            std::min(stride_from(to, 3, c[3]).count, stride_from(from, 3, c[3]).count);
+        uint32_t const n = std::min({side_by_side, depth - c[3], most});
+        f(to.at<uint8_t>(c), from.at<uint8_t const>(c), n);
+        c[3] += n;
+      }
+    };
+    uint8_t largest = 0;
+    each_part([&](uint8_t*, uint8_t const* x, uint32_t n) {
+      for (uint32_t i = 0; i < n; ++i) largest = kernels::greater_of<uint8_t>(largest, x[i] ^ flip);
+    });
+    float sums[most] = {}, sum = 0;
+    each_part([&](uint8_t*, uint8_t const* x, uint32_t n) {
+      for (uint32_t i = 0; i < n; ++i) sums[i] += exponential(largest - (x[i] ^ flip));
+    });
+    for (float const part : sums) sum += part;
+    float const steps = out.interface_scale_recip() / sum;
+    each_part([&](uint8_t* share, uint8_t const* x, uint32_t n) {
+      for (uint32_t i = 0; i < n; ++i) share[i] = to_code(exponential(largest - (x[i] ^ flip)) * steps);
+    });
+  });
+  return 0;
+}
+
+}  // namespace
+
+template <class T> int softmax_withbeta_wrapper(T& out, T const& in, Tensor const& beta) {
+  return softmax_in_reals(out, in, value(beta));
+}
+
+template <class Out, class In> int softmax_withbeta_fast_wrapper(Out& out, In const& in, Tensor const& beta) {
+  using Code = std::conditional_t<pelk::tensor_kind<In>.dtype == DType::QUint8, uint8_t, uint16_t>;
+  return softmax_of_codes<Code>(out, in, value(beta));
+}
+
+template <class Out, class In> int softmax_crouton_impl(Out& out, In const& in, Tensor const& beta) {
+  return softmax_in_croutons(out, in, value(beta));
+}
+
+// Of two channels only the difference counts: the table holds the larger one's share for each.
+template <class Out, class In>
+int softmax_d2_withbeta_fast_wrapper(Out& out, In const& in, Tensor const&, QuantUint8 const& shares) {
+  kernels::view const to = view_of(out), from = view_of(in);
+  tablegen_lut table;
+  if (to.size != from.size || from.size[3] != 2 || !record(shares, table)) return status::error;
+  if (empty(from)) return 0;
+  auto const [images, rows, columns, depth] = from.size;
+  kernels::softmax_d2_fast_b(to.at<uint8_t>({}), from.at<uint8_t const>({}), table.data(),
+                             size_t(images) * rows * columns);
+  return 0;
+}
+
+int softmax_d2_tablegen_impl(QuantUint8& out, Tensor const& scale, Tensor const& beta) {
+  float const step = -(value(scale) * value(beta));
+  tablegen_lut table;
+  for (size_t difference = 0; difference < table.size(); ++difference)
+    table[kernels::lut_index(difference)] = uint8_t(std::round(255 / (expf(step * float(difference)) + 1)));
+  return store_lut(out, table);
+}
+
+void softmax_ops() {
+  using namespace cls;
+  op<softmax_withbeta_wrapper<Tensor>>("Softmax");
+  op<softmax_withbeta_wrapper<PlainFloat>>("Softmax", SNAIL);
+  op<softmax_withbeta_wrapper<QuantUint8>>("Softmax");
+  each_pair<OutIn<PlainFloat, QuantUint8>, OutIn<PlainFloat_TCM, QuantUint8_TCM>,
+            OutIn<PlainFloat, QuantUint16>, OutIn<PlainFloat_TCM, QuantUint16_TCM>>(
+      []<class Out, class In>() {
+        op<softmax_withbeta_fast_wrapper<Out, In>>("Softmax", output_elements, uses_zel);
+      });
+  each_class<QuantUint8, QuantUint8_TCM>(
+      []<class T>() { op<softmax_d2_withbeta_fast_wrapper<T, T>>("Softmax.d2", output_elements, uses_zel); });
+  op<softmax_d2_tablegen_impl>("Softmax.d2.TableGen", FREE);
+  each_class<QUint8Crouton, QUint8Crouton_TCM>(
+      []<class T>() { op<softmax_crouton_impl<T, T>>("Softmax_Crouton", DEFAULT, uses_zel); });
+}
+
+namespace rules {
+
+namespace {
+
+Tree const softmax = Op("Softmax", "In", "Beta");
+
+void client_op() {
+  rule(1000, Op("TKA_Softmax", "In", "Beta", "Axis"), CONST_INT("Axis", 0) == 3, softmax);
+  rule(1000, Op("TKA_Softmax", "In", "Beta"), ALWAYS, softmax);
+  rule(2000, Op("Softmax", "In"), ALWAYS, Op("Softmax", "In", gen_ConstScalar_f32(1.0f)));
+
+  // Pixels may be in any order.
+  rule(2001, Op("Reshape", LET("Shares", Op("Softmax", Op("Reshape", "In"), "Beta"))),
+       same_shape("In", "*") && DIM("Shares", 3) == DIM("In", 3), softmax);
+  rule(2002, Op("Softmax", LET("Reshaped", Op("Reshape", "In")), "Beta"), DIM("In", 3) == DIM("Reshaped", 3),
+       Op("Reshape", shaped("In", softmax)));
+}
+
+// Two channels of bytes go through a table, whose entries count in 256ths.
+void two_channels() {
+  Real const steps = STEPSIZE("*") * 256.0f;
+  Cond const in_256ths = steps > 0.995f && steps < 1.005f && ZERO_OFFSET("*") == 0;
+  Cond const bytes = DTYPE("In") == QUint8 && DTYPE("*") == QUint8 && DIM("In", 3) == 2;
+  rule(2003, softmax, bytes && !in_256ths, Op("Requantize", encoded(QUint8, 0, 1 / 256.0f, softmax)));
+  Tree const table = Op("Softmax.d2.TableGen", gen_ConstScalar_f32(STEPSIZE("In")), "Beta");
+  rule(2006, softmax, bytes && in_256ths,
+       Op("Softmax.d2", like("In", Op("ForceFormat_Flat", "In")), "Beta",
+          typed("In", shaped(gen_Shape(1, 1, 1, 256), table))));
+  fixed_encoding({"Softmax.d2"});
+}
+
+void in_vtcm() {
+  VtcmForm const of_codes = {.op = softmax, .data = {"In"}, .operands = flats};
+  push_out(4020, of_codes);
+  rule(4020, Op("Softmax", Op(croutons.out_of, "In"), "Beta"), ALWAYS, softmax);
+
+  VtcmForm const by_table = {
+      .op = Op("Softmax.d2", "In", "Beta", "Table"), .data = {"In"}, .operands = flats};
+  push_out(4020, by_table);
+  rule(4010, Op(croutons.into, by_table.op), works(by_table) && fits_vtcm({{"*", flats}, {"*"}}),
+       Op("ForceFormat_Crouton", with(by_table.op, "In", like("In", Op(flats.into, "In")))));
+
+  // Only croutons are padded in place.
+  Tree const codes = Op("Quantize.tcm", softmax);
+  Trees const window = list("Before", "Start", "Out", "Zero");
+  for (Tree const& found : {codes, OpV("Concat", "Axis", codes)})
+    rule(4020, Op("SlicePad_shape_inplace.tcm", LET("Codes", found), window), ALWAYS,
+         Op("SlicePad_shape_inplace.tcm", like("Codes", Op("ForceFormat_Crouton", "Codes")), window));
+}
+
+}  // namespace
+
+void softmax_rules() {
+  client_op();
+  two_channels();
+
+  split(2004, softmax, 0, 1, {"In"});
+  split(2004, softmax, 1, TILE_HEIGHT, {"In"});
+  split(2005, softmax, 2, 256, {"In"}, DIM("*", 3) < 32);
+  split(2005, softmax, 2, 32, {"In"}, DIM("*", 3) > 256);
+
+  // Codes are made of real numbers, which are made of codes on the vector unit.
+  rule(2007, softmax, DTYPE("*") == QUint8 || DTYPE("*") == QUInt16,
+       Op("Quantize", encoded(Float32, 0, 1.0f, softmax)));
+
+  // All work on flat tensors, but for a few channels of halves. The other name keeps the rule from matching
+  // its own result.
+  Cond const few_halves = DTYPE("In") == Float16 && DIM("In", 3) <= 4 && DIM("In", 1) > 1 && DIM("In", 2) > 1;
+  Cond const has_flat_form = DTYPE("In") != QInt16 && DTYPE("In") != QInt32 && DTYPE("In") != Int32;
+  rule(2008, softmax, !few_halves && has_flat_form,
+       Op("Softmax.tmp", like("In", Op("ForceFormat_Flat", "In")), "Beta"));
+  rule(2009, Op("Softmax.tmp", "In", "Beta"), ALWAYS, softmax);
+
+  in_vtcm();
+
+  // Between croutons, nothing needs to become flat.
+  Cond const tall_bytes = DTYPE("In") == QUint8 && DTYPE("*") == QUint8 &&
+                          OPTION(&optim_config::disable_wide_croutons) &&
+                          !OPTION(&optim_config::disable_tall_croutons);
+  rule(5000, Op("ForceFormat_Crouton", Op("Quantize", Op("Softmax", Op("ForceFormat_Flat", "In"), "Beta"))),
+       tall_bytes && DIM("In", 1) <= 8 && DIM("In", 3) >= 128,
+       Op("Softmax_Crouton", like("In", Op("ForceFormat_Crouton", "In")), "Beta"));
+}
+
+}  // namespace rules

@@ -1,0 +1,51 @@
+// Softmax over the channels, in every form that it takes.
+#include "tests/support/surroundings.h"
+
+namespace test {
+namespace {
+
+constexpr Format shares = {DType::QUint8, {1 / 256.0f, 0}}, coarse_shares = {DType::QUint8, {1 / 128.0f, 10}},
+                 fine_shares = {DType::QUInt16, {0x1p-16f, 0}};
+
+// Of codes, the exponentials have three digits.
+float tolerance_of(Format const& in, Format const& out) {
+  if (out.type == DType::Float32) return in.type == DType::Float32 ? 4 : 1000;
+  if (out.type == DType::QUInt16) return in.type == DType::Float32 ? 1 : 50;
+  return 1;
+}
+
+OpCase softmax(coords size, Format const& in, Format const& out, float beta = 1) {
+  auto const plain = [=](Nodes const& x, coords c) {
+    double sum = 0;
+    for (uint32_t d = 0; d < size[3]; ++d)
+      sum += std::exp(beta * (x[0].at({c[0], c[1], c[2], d}) - x[0].at(c)));
+    return float(1 / sum);
+  };
+  return {"TKA_Softmax",
+          {data(size, in, -4, 4), scalar(beta)},
+          {{size, out, plain}},
+          {.tolerance = tolerance_of(in, out)}};
+}
+
+TEST(Softmax, IsRightEverywhere) {
+  for (coords const& size :
+       {coords{1, 1, 1, 10}, {2, 9, 7, 2}, {1, 3, 300, 5}, {1, 9, 5, 130}, {1, 2, 40, 300}})
+    for (auto const& [in, out] : std::vector<std::pair<Format, Format>>{{floats, floats},
+                                                                        {halves, halves},
+                                                                        {bytes, shares},
+                                                                        {bytes, coarse_shares},
+                                                                        {words, fine_shares},
+                                                                        {bytes, floats},
+                                                                        {floats, shares}})
+      expect_right_everywhere(softmax(size, in, out));
+  for (Format const& f : {floats, bytes})
+    expect_right_everywhere(softmax({1, 4, 5, 6}, f, f.type == DType::QUint8 ? shares : floats, -0.5f));
+}
+
+TEST(Softmax, OfManyChannelsStaysInCroutons) {
+  OpCase c = softmax({1, 8, 5, 130}, finer_bytes, coarse_shares, -2);
+  EXPECT_EQ(std::ranges::count(ops_made(c, Place::vtcm), "Softmax_Crouton"), 1);
+}
+
+}  // namespace
+}  // namespace test
