@@ -145,7 +145,10 @@ void products() {
       coords const extents = {1, extent, extent, depth};
       size_t const products = size_t(extent) * extent * depth * filter * filter;
       view const out8 = made(&tall_8, 1, extents), out16 = made(&tall_16, 2, extents);
-      dwconv_filter const f = {filter, stride, stride, taps, array<int32_t>(2 * depth), 14};
+      auto* const groups = array<int32_t>(2 * depth);
+      for (uint32_t c = 0; c < 2 * depth; ++c)
+        groups[c] = c % 64 < 32 ? (16384 + groups[c] % 16384) << 16 | 3 : 100;
+      dwconv_filter const f = {filter, stride, stride, taps, groups, 12};  // by about 2^-10
       double const goal = filter == 7 ? 52 : 25;
       measure(name + "/plain", products, no_goal, [=] { plain_depthwise(out, in, taps, filter, stride); });
       measure(name, products, goal, [=] { dwconv(out8, in8, f); });

@@ -1,14 +1,12 @@
-// Products of 16 bits are summed in pairs, so two neighbouring columns of the filter are one step. For that
-// the input rows under the filter are spread out: wherever a pair may begin, a line holds the codes of that
-// column and the next, interleaved channel by channel. The inner loop then only multiplies and adds; layout,
-// padding and stride are the affair of whoever fills the lines. A row is spread once for all output rows that
-// need it.
+// Products of 16 bits are summed in pairs, and a pair is the codes of one channel in two neighbouring rows.
+// For that the input rows under the filter are zipped: a line holds such pairs for every column, and serves
+// all output rows that need the two. The inner loop then only multiplies and adds; layout, padding and stride
+// are the affair of whoever fills the lines.
 //
 // The products are signed, so codes of 16 bits go in less 32768, and the bias makes up for that.
 #include "kernels/dwconv.h"
 
 #include <cstring>
-#include <utility>
 
 #include "kernels/dot.h"
 #include "kernels/pixels.h"
@@ -17,21 +15,46 @@
 namespace kernels {
 namespace {
 
-constexpr uint32_t most_rows = dwconv_filter::most_size, most_pairs = (most_rows + 1) / 2;
-// A pair of 16 bits for each of 32 channels takes so many registers, and so do their sums.
-constexpr int parts = 128 / register_bytes, channels_in_part = 32 / parts;
+using sums = vec<int32_t>;
+using pairs = vec<int16_t>;
 
-constexpr uint32_t band = 32;                     // output columns that share the lines
+constexpr int lanes = per_register<int32_t>;
+constexpr int parts = 32 / lanes;                 // registers for a sum or a pair of each of 32 channels
 constexpr uint32_t tile = registers / 2 / parts;  // output columns whose sums are in registers together
+constexpr uint32_t band = 32;                     // output columns that share the lines
+constexpr uint32_t most_size = dwconv_filter::most_size, most_pairs = (most_size + 1) / 2;
 
-// Of the filter or the input.
-struct column_pair {
-  vec<int16_t> part[parts];
+// Zipping plain bytes mixes the channels of two registers; elsewhere they keep their order.
+template <layout L> constexpr bool mixes = L.step[3] == 1;
+template <layout L> constexpr int channel_of(int part, int lane) {
+  if (!mixes<L>) return part * lanes + lane;
+  return part / 2 * 2 * lanes + lane / 4 * 8 + part % 2 * 4 + lane % 4;
+}
+
+// A value of 32 bits for each channel, in that order.
+template <layout L> struct by_channel {
+  sums part[parts];
+
+  by_channel() = default;
+  explicit by_channel(x32<int32_t> const& values) {
+    static constexpr auto from = [] {
+      std::array<std::array<int32_t, lanes>, 2> of = {};
+      for (int half = 0; half < 2; ++half)
+        for (int i = 0; i < lanes; ++i) of[half][i] = channel_of<L>(half, i);
+      return of;
+    }();
+    std::memcpy(part, &values, sizeof part);
+    for (int p = 0; mixes<L> && p < parts; p += 2) {
+      sums const first = part[p], second = part[p + 1];
+      for (int half = 0; half < 2; ++half)
+        part[p + half] = __builtin_shuffle(first, second, load<sums>(&from[half]));
+    }
+  }
 };
 
-// One place of the filters of a slice of 32 channels; beyond their last column, zeros.
+// One place of the filters of a slice of 32 channels; beyond their last row and column, zeros.
 x32<int32_t> stored_weights(dwconv_filter const& f, uint32_t slice, bool reversed, uint32_t y, uint32_t x) {
-  if (x >= f.size) return x32<int32_t>{};
+  if (y >= f.size) return x32<int32_t>{};
   uint32_t const group = x ? (x - 1) / 2 : 0, in_group = x - 2 * group;
   uint32_t const place = reversed ? 2 - in_group : in_group;
   size_t const vector = (size_t(slice) * f.size + y) * dwconv_column_groups(f.size) + group;
@@ -41,128 +64,190 @@ x32<int32_t> stored_weights(dwconv_filter const& f, uint32_t slice, bool reverse
 }
 
 // The filters of a slice of 32 channels, ready for use.
-struct slice_filters {
-  column_pair weights[most_rows][most_pairs];
-  vec<int32_t> bias[parts], shift_before[parts];
+template <layout In> struct slice_filters {
+  by_channel<In> weights[most_pairs][most_size];  // of two rows each, by column
+  by_channel<In> bias;
   sum_scale scale[parts];
+  sums before[parts];  // shifts to the right, of the sums
+  bool usual = true;   // without these, and with the usual scales
 
-  slice_filters(dwconv_filter const& f, uint32_t slice, bool of_16_bits) {
+  slice_filters(dwconv_filter const& f, uint32_t slice) {
     int32_t const* const group = f.groups + slice * 64;
+    int32_t const shift = f.shift % 32;
     auto biases = load<x32<uint32_t>>(group + 32);
-    for (uint32_t y = 0; y < f.size; ++y)
-      for (uint32_t x = 0; x < f.size; x += 2) {
-        x32<int32_t> const left = stored_weights(f, slice, of_16_bits, y, x);
-        x32<int32_t> const right = stored_weights(f, slice, of_16_bits, y, x + 1);
-        weights[y][x / 2] = std::bit_cast<column_pair>((left & 0xFFFF) | right << 16);
-        if (of_16_bits) biases += x32<uint32_t>(left + right) * 32768;
+    for (uint32_t y = 0; y < f.size; y += 2)
+      for (uint32_t x = 0; x < f.size; ++x) {
+        x32<int32_t> const upper = stored_weights(f, slice, In.bytes == 2, y, x);
+        x32<int32_t> const lower = stored_weights(f, slice, In.bytes == 2, y + 1, x);
+        weights[y / 2][x] = by_channel<In>((upper & 0xFFFF) | lower << 16);
+        if (In.bytes == 2) biases += x32<uint32_t>(upper + lower) * 32768;
       }
-    std::memcpy(bias, &biases, sizeof biases);
-    for (uint32_t c = 0; c < 32; ++c) {
-      dwconv_scale const s(group[c], f.shift);
-      uint32_t const part = c / channels_in_part, lane = c % channels_in_part;
-      shift_before[part][lane] = s.before;
-      scale[part].set(lane, s.multiplier, int64_t(s.rounds) << (s.after - 1), s.after);
+    bias = by_channel<In>(x32<int32_t>(biases));
+    by_channel<In> const words(load<x32<int32_t>>(group));  // see dwconv_scale
+    for (int p = 0; p < parts; ++p) {
+      sums const zero = {}, left = words.part[p] << 25 >> 25, up = left > 0 ? left : zero;
+      sums const down = left < -31 ? zero + 31 : up - left, after = 15 + shift - up;
+      before[p] = down;
+      scale[p] = {words.part[p] >> 16, after > 1 ? after : zero + 1, zero, zero + (shift != 0)};
+      usual &= scale[p].usual && !any(down);
     }
   }
 
-  template <class T> [[gnu::always_inline]] x32<int32_t> codes(vec<int32_t> const (&sums)[parts]) const {
-    std::array<vec<int32_t>, parts> all;
-    for (int i = 0; i < parts; ++i)
-      all[i] = scale[i](sums[i] >> shift_before[i], std::numeric_limits<T>::max());
-    return std::bit_cast<x32<int32_t>>(all);
+  [[gnu::noinline]] void scale_any(sums (&sum)[parts]) const {
+    for (int p = 0; p < parts; ++p) {
+      sum[p] = sum[p] >> before[p];
+      sum[p] = scale[p].usual ? scale[p](sum[p]) : scale[p].in_doubles(sum[p]);
+    }
   }
 };
 
-// The input rows under the filter, for one band: `count` pairs from `start` on, `gap` columns apart.
-template <layout In, uint32_t gap> class lines {
+// The input rows under the filter, for one band: `count` columns from `start` on.
+template <layout In> class lines {
  public:
-  lines(view const& in, coords start, uint32_t count) : in_(in), start_(start), count_(count) {}
+  struct pixel {
+    pairs part[parts];
+  };
 
-  column_pair const* operator[](uint32_t y) const { return line_[y % most_rows]; }
+  lines(view const& in, coords start, uint32_t count) : in_(in), start_(start), count_(count) {
+    std::fill_n(top_, ring, ~0u);
+  }
 
-  // Row y takes the place of one that no window needs any more.
-  [[gnu::flatten]] void spread(uint32_t y) {
-    pixel_row<In> const row(in_, {start_[0], y, start_[2], start_[3]});
-    uint32_t const columns = y < in_.size[1] && start_[2] < in_.size[2] ? in_.size[2] - start_[2] : 0;
-    uint32_t const count = count_, whole = std::min(count, columns ? (columns + gap - 2) / gap : 0);
-    auto const column = [&](uint32_t x) { return row[x].template load<uint16_t>(); };
-    column_pair* const line = line_[y % most_rows];
-    uint32_t i = 0;
-    if constexpr (In.mixed_cols == 2 && gap == 2)
-      if ((in_.first[2] + start_[2]) % 2 == 0)
-        for (; i < whole; ++i) line[i] = stored_pair(row[i * gap].with_neighbours());
-    if (i < whole) {
-      codes before = column(0);
-      row.each(1, (whole - 1) * gap + 2, [&](uint32_t x, auto pixel) {
-        codes const here = pixel.template load<uint16_t>();
-        if ((x - 1) % gap == 0) line[(x - 1) / gap] = interleaved(before, here);
-        before = here;
-      });
-      i = whole;
-    }
-    for (; i < count; ++i) line[i] = interleaved(i * gap < columns ? column(i * gap) : codes{}, codes{});
+  // Rows y and y + 1.
+  pixel const* at(uint32_t y) {
+    uint32_t const i = y % ring;
+    if (top_[i] != y) zip(line_[i], top_[i] = y);
+    return line_[i];
   }
 
  private:
-  using codes = x32<uint16_t>;
-  static constexpr uint16_t to_signed = In.bytes == 2 ? 0x8000 : 0;
+  using words = vec<uint32_t>;
+  static constexpr uint32_t ring = 8, to_signed = In.bytes == 2 ? 0x80008000 : 0;
+  static constexpr uint32_t mixed = In.mixed_cols, mask = ~0u >> (32 - 8 * In.bytes);
 
-  template <int first, size_t... lane>
-  static i16x32 interleaved(codes a, codes b, std::index_sequence<lane...>) {
-    return i16x32(__builtin_shufflevector(a, b, (first + lane / 2 + lane % 2 * 32)...) ^ to_signed);
+  // Where a row goes on from a column, as far as the block does.
+  struct run {
+    uint8_t const* pixels;
+    uint32_t first_bit;  // in the words of interleaved pixels
+  };
+  run run_at(uint32_t y, uint32_t x) const {
+    static constexpr uint8_t zeros[4096] = {};
+    if (y >= in_.size[1]) return {zeros, 0};
+    uint32_t const row = (in_.first[1] + y) % In.mixed_rows, column = (in_.first[2] + x) % mixed;
+    return {in_.at<uint8_t>({start_[0], y - row, x - column, start_[3]}), row * mixed * 8 * In.bytes};
   }
-  static column_pair interleaved(codes a, codes b) {
-    constexpr std::make_index_sequence<32> lanes;
-    return std::bit_cast<column_pair>(std::array{interleaved<0>(a, b, lanes), interleaved<16>(a, b, lanes)});
+
+  [[gnu::noinline]] void zip(pixel* to, uint32_t y) {
+    constexpr uint32_t columns = In.extent(2);
+    uint32_t const inside = start_[2] < in_.size[2] ? std::min(count_, in_.size[2] - start_[2]) : 0;
+    for (uint32_t i = 0; i < inside;) {
+      uint32_t const x = start_[2] + i, column = (in_.first[2] + x) % columns;
+      uint32_t const n = std::min(columns - column, inside - i);
+      zip_run(to + i, run_at(y, x), run_at(y + 1, x), column % mixed, n);
+      i += n;
+    }
+    pixel none;
+    for (pairs& part : none.part) part = pairs(words{} + to_signed);
+    std::fill(to + inside, to + count_, none);
   }
-  // Where the image itself interleaves the two columns.
-  static column_pair stored_pair(x32<uint32_t> words) {
-    if constexpr (In.bytes == 2) return std::bit_cast<column_pair>(words ^ 0x80008000);
-    return std::bit_cast<column_pair>((words & 0xFF) | (words & 0xFF00) << 8);
+
+  static void zip_run(pixel* to, run a, run b, uint32_t column, uint32_t n) {
+    if constexpr (mixes<In>) {
+      for (size_t i = 0; i < n * 32; i += 32, ++to)
+        unrolled<parts / 2>([&](auto p) {
+          auto const upper = widened(a.pixels + i + p * 2 * lanes),
+                     lower = widened(b.pixels + i + p * 2 * lanes);
+          to->part[2 * p] = zip_low(upper, lower);
+          to->part[2 * p + 1] = zip_high(upper, lower);
+        });
+    } else {
+      for (uint32_t end = column + n; column < end; ++column, ++to) {
+        uint32_t const bit = column % mixed * 8 * In.bytes, at = column / mixed * 128;
+        unrolled<parts>([&](auto p) {
+          words const upper = load<words>(a.pixels + at + p * register_bytes) >> (a.first_bit + bit) & mask;
+          words const lower = load<words>(b.pixels + at + p * register_bytes) >> (b.first_bit + bit) & mask;
+          to->part[p] = pairs((upper | lower << 16) ^ to_signed);
+        });
+      }
+    }
   }
 
   view const& in_;
   coords const start_;
   uint32_t const count_;
-  column_pair line_[most_rows][band + 2 * most_pairs];
+  uint32_t top_[ring];  // of the rows in a line
+  pixel line_[ring][(band - 1) * 2 + tile + most_size];
 };
 
-// `columns` output columns from `start` on, in all rows and one slice.
+// The codes of a pixel, 32 bits for each channel, at its place.
+template <layout In, class Pixel>
+[[gnu::always_inline]] inline void store_codes(Pixel to, sums const (&codes)[parts]) {
+  if constexpr (sizeof(*to.address()) == 1) {
+    static constexpr auto order = [] {
+      std::array<int32_t, lanes> of = {};
+      for (int i = 0; i < lanes; ++i) {
+        int const part = (i % 4 + i % 4 / 2 * (parts - 4)) % parts;
+        int const four = channel_of<In>(part, i / 4 * 4) / 4;
+        if (four < 8 && (parts == 4 || i % 4 < 2)) of[four] = i;
+      }
+      return of;
+    }();
+    auto const low = pack(codes[0], codes[1]), high = pack(codes[parts - 2], codes[parts - 1]);
+    auto const mixed = sums(pack_codes(low, high)), pixel = __builtin_shuffle(mixed, load<sums>(&order));
+    std::memcpy(to.address(), &pixel, 32);
+  } else {
+    sums saturated[parts];
+    unrolled<parts>([&](auto p) {
+      sums const zero = {}, most = zero + UINT16_MAX, positive = codes[p] > zero ? codes[p] : zero;
+      saturated[p] = positive < most ? positive : most;
+    });
+    to.store(std::bit_cast<x32<int32_t>>(saturated));
+  }
+}
+
+// `columns` output columns from `start` on, in all rows and one slice. A line has them `gap` apart.
 template <layout Out, layout In, uint32_t gap>
-void convolve_band(view const& out, view const& in, dwconv_filter const f, slice_filters const& filters,
+void convolve_band(view const& out, view const& in, dwconv_filter const f, slice_filters<In> const& filters,
                    coords start, uint32_t columns) {
-  using T = typename pixel_row<Out>::element;
-  constexpr uint32_t apart = 2 / gap;  // places in a line from one pair of filter columns to the next
-  uint32_t const pairs = (f.size + 1) / 2;
-  uint32_t const count = (columns + tile - 1) / tile * tile + (pairs - 1) * apart;
-  lines<In, gap> rows(in, {start[0], 0, start[2] * f.stride_w, start[3]}, count);
-  for (uint32_t y = 0, next = 0; y < out.size[1]; ++y) {
-    uint32_t const top = y * f.stride_h;
-    for (next = std::max(next, top); next < top + f.size; ++next) rows.spread(next);
+  uint32_t const whole = (columns + tile - 1) / tile * tile;
+  lines<In> rows(in, {start[0], 0, start[2] * f.stride_w, start[3]}, (whole - 1) * gap + f.size);
+  for (uint32_t y = 0; y < out.size[1]; ++y) {
+    typename lines<In>::pixel const* under[most_pairs];
+    for (uint32_t i = 0; i * 2 < f.size; ++i) under[i] = rows.at(y * f.stride_h + i * 2);
     pixel_row<Out> const to(out, {start[0], y, start[2], start[3]});
     for (uint32_t x = 0; x < columns; x += tile) {
-      vec<int32_t> sums[tile][parts];
-      for (uint32_t k = 0; k < tile; ++k)
-        for (int p = 0; p < parts; ++p) sums[k][p] = filters.bias[p];
-      for (uint32_t i = 0; i < f.size; ++i)
-        for (uint32_t j = 0; j < pairs; ++j) {
-          column_pair const* const codes = rows[top + i] + x + j * apart;
-          column_pair const weights = filters.weights[i][j];
-          for (uint32_t k = 0; k < tile; ++k)
-            for (int p = 0; p < parts; ++p) sums[k][p] = dot2(sums[k][p], codes[k].part[p], weights.part[p]);
+      sums sum[tile][parts];
+      unrolled<tile * parts>([&](auto i) { sum[i / parts][i % parts] = filters.bias.part[i % parts]; });
+      for (uint32_t i = 0; i * 2 < f.size; ++i)
+        for (uint32_t j = 0; j < f.size; ++j) {
+          auto const* const codes = under[i] + x * gap + j;
+          auto const& weights = filters.weights[i][j];
+          unrolled<tile * parts>([&](auto n) {
+            constexpr int k = n / parts, p = n % parts;
+            sum[k][p] = dot2(sum[k][p], codes[k * gap].part[p], pairs(weights.part[p]));
+          });
         }
-#pragma GCC unroll 8
-      for (uint32_t k = 0; k < tile; ++k)
-        if (x + k < columns) to[x + k].store(filters.codes<T>(sums[k]));
+      if (filters.usual) {
+        unrolled<tile>([&](auto k) {
+          unrolled<parts>([&](auto p) { sum[k][p] = filters.scale[p](sum[k][p]); });
+          if (x + k < columns) store_codes<In>(to[x + k], sum[k]);
+        });
+      } else {
+        sums copy[tile][parts];  // a call with the sums themselves would keep them in memory all the time
+        unrolled<tile * parts>([&](auto i) { copy[i / parts][i % parts] = sum[i / parts][i % parts]; });
+        for (uint32_t k = 0; k < tile && x + k < columns; ++k) {
+          filters.scale_any(copy[k]);
+          store_codes<In>(to[x + k], copy[k]);
+        }
+      }
     }
   }
 }
 
 template <layout Out, layout In> void convolve(view const& out, view const& in, dwconv_filter const& f) {
   uint32_t const columns = f.stride_w > 2 ? 1 : band;  // larger strides share no lines
-  auto const one_band = f.stride_w == 1 ? convolve_band<Out, In, 1> : convolve_band<Out, In, 2>;
+  auto const one_band = f.stride_w == 2 ? convolve_band<Out, In, 2> : convolve_band<Out, In, 1>;
   for (uint32_t d = 0; d < out.size[3]; d += 32) {
-    slice_filters const filters(f, d / 32, In.bytes == 2);
+    slice_filters<In> const filters(f, d / 32);
     for (uint32_t b = 0; b < out.size[0]; ++b)
       for (uint32_t x = 0; x < out.size[2]; x += columns)
         one_band(out, in, f, filters, {b, 0, x, d}, std::min(columns, out.size[2] - x));

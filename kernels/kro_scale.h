@@ -122,31 +122,49 @@ class Scale16 {
   sums start[2] = {};
 
   Scale16(channel_scales const& group, uint32_t first, int64_t /* reach */) {
-    constexpr uint32_t lanes = per_register<int32_t>;
-    for (uint32_t i = 0; i < channels_together; ++i) {
-      uint32_t const c = first + i;
-      packed_scale const scale(group.words[c]);
-      int const down = std::max(26 - scale.shift, 0);
-      int64_t const multiplier = scale.mantissa << std::max(scale.shift - 26, 0);
-      int64_t const bias = group.biases[c];
-      halves_[i / lanes].set(i % lanes, multiplier, bias * multiplier + (scale.rounds << down >> 1), down);
+    for (int half = 0; half < 2; ++half) {
+      uint32_t const at = first + half * per_register<int32_t>;
+      auto const words = load<sums>(group.words + at);
+      scale_[half] = {(words & 1023) + 1024, 26 - (words >> 10 & 31), load<sums>(group.biases + at),
+                      words >> 22 & 1};
     }
   }
 
-  // Two columns are interleaved; a last one without a partner fills both places.
-  template <int C> void store(uint8_t* out, sums const (*sum)[2]) const {
-    auto const codes = [&](int i, int half) {
-      return halves_[half]((sum[2 * i][half] >> 8) + sum[2 * i + 1][half], UINT16_MAX);
-    };
-    for (int i = 0; i < C; i += 2)
-      for (int half = 0; half < 2; ++half) {
-        sums const pair = codes(i, half) | codes(std::min(i + 1, C - 1), half) << 16;
-        std::memcpy(out + i / 2 * 128 + half * sizeof pair, &pair, sizeof pair);
-      }
+  template <int C> [[gnu::always_inline]] void store(uint8_t* out, sums const (*sum)[2]) const {
+    sums codes[C][2];
+    unrolled<2 * C>([&](auto i) {
+      constexpr int column = i / 2, half = i % 2;
+      codes[column][half] = (sum[2 * column][half] >> 8) + sum[2 * column + 1][half];
+    });
+    if (scale_[0].usual && scale_[1].usual)
+      store_pairs<C>(out, codes, [&](sums joined, int half) { return saturated(scale_[half](joined)); });
+    else
+      store_unusual<C>(out, codes);
   }
 
  private:
-  sum_scale halves_[2];
+  // Two columns are interleaved; a last one without a partner fills both places.
+  template <int C>
+  [[gnu::always_inline]] static void store_pairs(uint8_t* out, sums const (&sum)[C][2], auto const& code) {
+    unrolled<C + C % 2>([&](auto i) {
+      constexpr int column = i / 2 * 2, half = i % 2;
+      sums const pair = code(sum[column][half], half) | code(sum[std::min(column + 1, C - 1)][half], half)
+                                                            << 16;
+      kernels::store(out + column / 2 * 128 + half * sizeof pair, pair);
+    });
+  }
+  template <int C> [[gnu::noinline]] void store_unusual(uint8_t* out, sums const (&sum)[C][2]) const {
+    store_pairs<C>(out, sum, [&](sums joined, int half) {
+      return scale_[half].usual ? saturated(scale_[half](joined)) : scale_[half].in_doubles(joined);
+    });
+  }
+
+  static sums saturated(sums codes) {
+    sums const zero = {}, most = zero + UINT16_MAX, positive = codes > zero ? codes : zero;
+    return positive < most ? positive : most;
+  }
+
+  sum_scale scale_[2];
 };
 
 }  // namespace kernels

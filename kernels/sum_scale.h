@@ -1,39 +1,73 @@
-// From sums of 32 bits to codes, where the product on the way needs 64.
+// From sums of 32 bits to codes, where the product on the way needs more.
 #pragma once
+#include <array>
+#include <bit>
+
 #include "kernels/vectors.h"
 
 namespace kernels {
 
-// (sum * multiplier + offset) >> shift for a register of sums, saturated. The even and the odd channels are
-// worked on apart, each in the 64 bits that a pair shares: so nothing has to cross lanes.
+// (sum + bias) * multiplier / 2^shift for a register of sums, rounded down or, where `rounds` is 1, to the
+// nearest integer. Multipliers are below 2^16, shifts from -31 to 62.
 class sum_scale {
+  using ints = vec<int32_t>;
+
  public:
-  // No product or sum may pass 64 bits.
-  void set(uint32_t channel, int64_t multiplier, int64_t offset, int shift) {
-    parity& of = channel % 2 ? odd_ : even_;
-    of.multiplier[channel / 2] = multiplier;
-    of.offset[channel / 2] = offset;
-    of.shift[channel / 2] = shift;
+  sum_scale() = default;
+  sum_scale(ints multiplier, ints shift, ints bias, ints rounds) {
+    ints const up = 32 - shift, most = (up & 31) + 1;
+    usual = !any((up < 0) | (up > 30) | (multiplier << most >> most != multiplier));
+    if (usual) {
+      even_ = multiplier << up;
+      odd_ = odd_to_even(even_);
+      auto const offset = [](ints bias, ints factor, ints rounds) {
+        return multiply_even(bias, factor) + ((vec<int64_t>(rounds) & 1) << 31);
+      };
+      even_offset_ = offset(bias, even_, rounds);
+      odd_offset_ = offset(odd_to_even(bias), odd_, odd_to_even(rounds));
+      return;
+    }
+    halves const m = std::bit_cast<halves>(multiplier), s = std::bit_cast<halves>(shift);
+    halves const b = std::bit_cast<halves>(bias), r = std::bit_cast<halves>(rounds);
+    for (int i = 0; i < 2; ++i) {
+      auto const power = (1023 - __builtin_convertvector(s[i], vec<int64_t>)) << 52;  // of two, as a double
+      factor_[i] = reals(power) * __builtin_convertvector(m[i], reals);
+      offset_[i] =
+          factor_[i] * __builtin_convertvector(b[i], reals) + __builtin_convertvector(r[i], reals) / 2;
+    }
   }
 
-  [[gnu::always_inline]] vec<int32_t> operator()(vec<int32_t> sums, int64_t largest_code) const {
-    wide const pairs = wide(sums), largest = wide{} + largest_code;
-    return vec<int32_t>(even_.codes(pairs << 32 >> 32, largest) | odd_.codes(pairs >> 32, largest) << 32);
+  // Whether the products fit 64 bits such that their upper half is the result, as nearly always.
+  bool usual;
+
+  // If so. The even and the odd lanes are worked on apart, in the 64 bits that a pair shares.
+  [[gnu::always_inline]] ints operator()(ints sums) const {
+    using wide = vec<uint64_t>;
+    auto const even = wide(multiply_even(sums, even_) + even_offset_);
+    auto const odd = wide(multiply_even(odd_to_even(sums), odd_) + odd_offset_);
+    return ints(even >> 32 | (odd & ~uint64_t(UINT32_MAX)));
+  }
+
+  // If not, cut off at 0 and at the largest code of 16 bits. Doubles hold all of these products exactly.
+  ints in_doubles(ints sums) const {
+    halves parts = std::bit_cast<halves>(sums);
+    for (int i = 0; i < 2; ++i) {
+      reals const zero = {}, most = zero + UINT16_MAX;
+      reals const x = __builtin_convertvector(parts[i], reals) * factor_[i] + offset_[i],
+                  low = x > zero ? x : zero;
+      parts[i] = __builtin_convertvector(low < most ? low : most, half);
+    }
+    return std::bit_cast<ints>(parts);
   }
 
  private:
-  using wide = vec<int64_t>;
+  using reals = vec<double>;
+  using half __attribute__((vector_size(register_bytes / 2))) = int32_t;
+  using halves = std::array<half, 2>;
 
-  struct parity {
-    wide multiplier, offset, shift;
-
-    [[gnu::always_inline]] wide codes(wide sums, wide largest) const {
-      wide const scaled = (sums * multiplier + offset) >> shift, zero = {};
-      wide const positive = scaled > zero ? scaled : zero;
-      return positive < largest ? positive : largest;
-    }
-  };
-  parity even_, odd_;
+  ints even_, odd_;
+  vec<int64_t> even_offset_, odd_offset_;
+  reals factor_[2], offset_[2];
 };
 
 }  // namespace kernels

@@ -135,6 +135,19 @@ template <class V> V zip_high(V a, V b) {
   return zip_halves(a, b, 1, std::make_index_sequence<sizeof(V) / sizeof(a[0])>());
 }
 
+// Codes of 8 bits, as many as fit a register in lanes of 16.
+inline vec<int16_t> widened(uint8_t const* codes) {
+#if defined(__AVX512BW__)
+  return vec<int16_t>(_mm512_cvtepu8_epi16(load<__m256i>(codes)));
+#elif defined(__AVX2__)
+  return vec<int16_t>(_mm256_cvtepu8_epi16(load<__m128i>(codes)));
+#else
+  vec<int16_t> wide;
+  for (int i = 0; i < per_register<int16_t>; ++i) wide[i] = codes[i];
+  return wide;
+#endif
+}
+
 // One register of 32 bytes, or of two such halves: from each of these addresses, and back to them.
 inline vec<uint8_t> load_halves(uint8_t const* const (&from)[register_bytes / 32], size_t offset) {
 #ifdef __AVX512BW__
