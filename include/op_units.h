@@ -67,6 +67,10 @@ void decimate_ops();
 void avgpool_ops();
 // ---- Reductions, normalisations and softmax
 void softmax_ops();
+void reduce_ops();
+void reduce_opt_ops();
+void normalize_ops();
+void l2norm_ops();
 // ---- Ops of single image networks
 void ruv_uza_ops();
 void color_net_ops();
@@ -139,6 +143,10 @@ void decimate_rules();
 void avgpool_rules();
 // ---- Reductions, normalisations and softmax
 void softmax_rules();
+void reduce_rules();
+void reduce_opt_rules();
+void normalize_rules();
+void l2norm_rules();
 // ---- Ops of single image networks
 void ruv_uza_rules();
 void color_net_rules();
@@ -220,6 +228,10 @@ inline constexpr OpUnit op_units[] = {
     {avgpool_ops, rules::avgpool_rules},
     // ---- Reductions, normalisations and softmax
     {softmax_ops, rules::softmax_rules},
+    {reduce_ops, rules::reduce_rules},
+    {reduce_opt_ops, rules::reduce_opt_rules},
+    {normalize_ops, rules::normalize_rules},
+    {l2norm_ops, rules::l2norm_rules},
     // ---- Ops of single image networks
     {ruv_uza_ops, rules::ruv_uza_rules},
     {color_net_ops, rules::color_net_rules},

@@ -1,7 +1,7 @@
 // What the poolings share: the part of an image that a window covers, and which arithmetic a result is made
 // in.
 #pragma once
-#include "include/tensor_access.h"
+#include "internal_includes/reduction.h"
 #include "kernels/pooling.h"
 
 // In fixed point, as the vector unit does, halves go up; real numbers go to the even code. The two differ by
@@ -13,8 +13,8 @@ inline float ratio_of_steps(LayoutTensor const& from, LayoutTensor const& to) {
   return from.interface_scale() * to.interface_scale_recip();
 }
 
-// The pixels of `in` under the window of output pixel `at`, whose image is the same.
-inline values pixels_under(values const& in, kernels::window const& k, coords at) {
+// The pixels of `in` under the window of output pixel `at`, whose image is the same, with so many channels.
+inline values pixels_under(values const& in, kernels::window const& k, coords at, uint32_t channels) {
   auto const along = [&](int axis, uint32_t stride, int32_t first, uint32_t length) {
     int64_t const begin = int64_t(at[axis]) * stride + first;
     auto const inside = [&](int64_t x) { return uint32_t(std::clamp<int64_t>(x, 0, in.at.size[axis])); };
@@ -22,32 +22,14 @@ inline values pixels_under(values const& in, kernels::window const& k, coords at
   };
   auto const [top, rows] = along(1, k.stride_h, k.top, k.height);
   auto const [left, columns] = along(2, k.stride_w, k.left, k.width);
-  return part(in, {at[0], top, left, at[3]}, {1, rows, columns, in.at.size[3] - at[3]});
+  return part(in, {at[0], top, left, at[3]}, {1, rows, columns, channels});
 }
 
-// out(p) = done(sums, n): `add` combines the n pixels under the window in real numbers, channel by channel,
+// out(p) = done(total, n): `add` combines the n pixels under the window in real numbers, channel by channel,
 // from `first` on. `in` has the images and channels of `out`.
 template <class Add, class Done>
 void pool_in_reals(values const& out, values const& in, kernels::window const& k, float first, Add add,
                    Done done) {
-  constexpr uint32_t most = 256;  // channels at once
-  auto const [images, rows, columns, depth] = out.at.size;
-  for (coords at{}; at[3] < depth; at[3] += most) {
-    uint32_t const n = std::min(most, depth - at[3]);
-    for (at[0] = 0; at[0] < images; ++at[0])
-      for (at[1] = 0; at[1] < rows; ++at[1])
-        for (at[2] = 0; at[2] < columns; ++at[2]) {
-          float all[most], pixel[most];
-          std::fill_n(all, n, first);
-          values const under = pixels_under(in, k, at);
-          uint32_t const height = under.at.size[1], width = under.at.size[2];
-          for (uint32_t y = 0; y < height; ++y)
-            for (uint32_t x = 0; x < width; ++x) {
-              read_channels(under, {0, y, x, 0}, n, pixel);
-              for (uint32_t c = 0; c < n; ++c) all[c] = add(all[c], pixel[c]);
-            }
-          for (uint32_t c = 0; c < n; ++c) all[c] = done(all[c], height * width);
-          write_channels(out, at, n, all);
-        }
-  }
+  auto const under = [&](coords at, uint32_t channels) { return pixels_under(in, k, at, channels); };
+  fold(out, under, first, add, done);
 }

@@ -5,13 +5,13 @@
 #include "internal_includes/window.h"
 
 // Where the mirror stands: behind the last element, which then comes twice, or on it.
-enum Mirror { behind_edge = 0, on_edge = 1 };
+constexpr int behind_edge = 0, on_edge = 1;
 
 // Each axis in turn mirrors what is there already. 2 where there is not enough to mirror.
 static int mirror_pad(Tensor& out, Tensor const& in, Tensor const& paddings, Tensor const& mode) {
   coords const size = view_of(in).size, whole = view_of(out).size;
   float const wanted = std::trunc(value(mode));
-  if (wanted != behind_edge && wanted != on_edge) return 2;
+  if (wanted != float(behind_edge) && wanted != float(on_edge)) return 2;
   uint32_t const skipped = wanted == on_edge;
   coords before, after;
   for (uint32_t i = 0; i < 4; ++i) {

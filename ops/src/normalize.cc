@@ -1,0 +1,110 @@
+// gamma * (x - mean) / deviation + beta for 8-bit codes: x * A - T, with an A and a T for each group of
+// elements whose mean it is.
+#include "include/op_unit.h"
+#include "include/rule_families.h"
+#include "include/rule_shapes.h"
+#include "internal_includes/mantissa_shift.h"
+#include "internal_includes/reduction.h"
+
+using namespace cls;
+
+namespace {
+
+// Codes as numbers.
+ScaleOffsetInterface<uint8_t> const plain_codes;
+
+// Exact: a double holds the squares of 2^37 codes.
+struct Sums {
+  double x = 0, squares = 0;
+};
+
+}  // namespace
+
+int preprocess_bg_for_norm(QuantUint16& gamma_mantissa, QuantUint16& gamma_shift, QuantUint16& beta_mantissa,
+                           QuantUint16& beta_shift, PlainFloat const& gamma, PlainFloat const& beta) {
+  auto const mantissa = [](float x) { return mantissa_shift(x).mantissa_code(); };
+  auto const shift = [](float x) { return mantissa_shift(x).shift_code(); };
+  pointwise(gamma_mantissa, mantissa, gamma);
+  pointwise(gamma_shift, shift, gamma);
+  pointwise(beta_mantissa, mantissa, beta);
+  return pointwise(beta_shift, shift, beta);
+}
+
+int broadcast_bg_for_norm(QuantUint16& out, QuantUint16 const& in) { return assign_repeated(out, in); }
+
+int precalc_for_norm(QuantUint16& t_mantissa, QuantUint16& t_shift, QuantUint16& a_mantissa,
+                     QuantUint16& a_shift, QuantUint8 const& in, QuantUint16 const& gamma_mantissa,
+                     QuantUint16 const& gamma_shift, QuantUint16 const& beta_mantissa,
+                     QuantUint16 const& beta_shift, PlainFloat const& epsilon, Int32 const&) {
+  coords const groups = view_of(t_mantissa).size;
+  for (Tensor const* t : {&t_shift, &a_mantissa, &a_shift})
+    if (view_of(*t).size != groups) return status::error;
+  for (Tensor const* t : {&gamma_mantissa, &gamma_shift, &beta_mantissa, &beta_shift})
+    if (!contains(*t, {}, groups)) return status::error;
+  if (!is_reduction(view_of(t_mantissa), view_of(in))) return status::error;
+
+  mantissas_and_shifts const gammas = {gamma_mantissa, gamma_shift}, betas = {beta_mantissa, beta_shift};
+  mantissas_and_shifts const terms = {t_mantissa, t_shift}, factors = {a_mantissa, a_shift};
+  values const codes = {view_of(in), &plain_codes}, shape = t_mantissa;
+  auto const group = all_reduced(shape, codes);
+  float const least = value(epsilon) * value(epsilon);
+  each_pixel(groups, [&](coords at, uint32_t n) {
+    values const box = group(at, n);
+    Sums sums[channels_at_once] = {};
+    add_up(box, sums, n, [](Sums s, float x) { return Sums{s.x + x, s.squares + x * x}; });
+    auto const [b, h, w, d] = box.at.size;
+    double const count = double(b) * h * w * (d == n ? 1 : d);
+    float a[channels_at_once], t[channels_at_once];
+    gammas.read(at, n, a);
+    betas.read(at, n, t);
+    for (uint32_t i = 0; i < n; ++i) {
+      double const spread = count * sums[i].squares - sums[i].x * sums[i].x;
+      a[i] = spread > 0 && spread >= double(least) ? a[i] * float(count / std::sqrt(spread)) : 0.0f;
+      t[i] = float(sums[i].x / count) * a[i] - t[i];
+    }
+    terms.write(at, n, t);
+    factors.write(at, n, a);
+  });
+  return 0;
+}
+
+template <class T>
+int quant_norm_impl(T& out, T const& in, QuantUint16 const& t_mantissa, QuantUint16 const& t_shift,
+                    QuantUint16 const& a_mantissa, QuantUint16 const& a_shift) {
+  auto const normalize = [](float x, float tm, float ts, float am, float as) {
+    return x * mantissa_shift(am, as).value() - mantissa_shift(tm, ts).value();
+  };
+  return pointwise(out, normalize, values(view_of(in), &plain_codes), t_mantissa, t_shift, a_mantissa,
+                   a_shift);
+}
+
+void normalize_ops() {
+  op<precalc_for_norm>("Normalization.precalc", DEFAULT, uses_zel);
+  op<preprocess_bg_for_norm>("Preprocess_bg_for_norm");
+  op<broadcast_bg_for_norm>("Broadcast_bg_for_norm");
+  op<quant_norm_impl<QuantUint8>>("Normalize");
+}
+
+namespace rules {
+
+void normalize_rules() {
+  // One gamma and one beta must serve a whole group.
+  Cond const one_for_each_group = on_every_axis(
+      [](int i) { return !is_reduced("Axes", i) || (DIM("Gamma", i) == 1 && DIM("Beta", i) == 1); });
+  auto const pair = [](Tree t) { return encoded(QUInt16, 0, 1.0f, t); };
+  auto const spread = [&](uint32_t k) {
+    Tree const prepared = OUT(k, 4, Op("Preprocess_bg_for_norm", "Gamma", "Beta"));
+    return shaped("In", pair(Op("Broadcast_bg_for_norm", shaped("Gamma", prepared))));
+  };
+  Tree const in = like("In", Op("ForceFormat_Flat", "In"));
+  auto const sums = [&](uint32_t k) {
+    return shaped(reduce_keepdims_shape("In", "Axes"),
+                  pair(OUT(k, 4,
+                           Op("Normalization.precalc", in, spread(0), spread(1), spread(2), spread(3),
+                              "Epsilon", reduction_plan("In", canonical_reduce_axes("Axes"))))));
+  };
+  rule(2001, Op("Normalization", "In", "Axes", "Gamma", "Beta", "Epsilon"),
+       DTYPE("In") == QUint8 && one_for_each_group, Op("Normalize", in, sums(0), sums(1), sums(2), sums(3)));
+}
+
+}  // namespace rules

@@ -1,0 +1,135 @@
+// Reductions along all sets of axes, and the normalisations that rest on them.
+#include "tests/support/surroundings.h"
+
+namespace test {
+namespace {
+
+constexpr coords image = {2, 9, 11, 37};
+
+Operand list(std::vector<float> const& axes) {
+  return constant({1, 1, 1, uint32_t(axes.size())}, integers, axes);
+}
+coords reduced(coords size, std::vector<float> const& axes) {
+  for (float const axis : axes) size[size_t(axis < 0 ? axis + 4 : axis)] = 1;
+  return size;
+}
+
+// f(x) for each element that is reduced to the one at c.
+template <class F> void each_of(Node const& in, coords const& out, coords c, F f) {
+  coords from = c, to;
+  for (int i = 0; i < 4; ++i) {
+    if (out[i] == 1) from[i] = 0;
+    to[i] = out[i] == 1 ? in.size[i] : c[i] + 1;
+  }
+  for (coords at = from; at[0] < to[0]; ++at[0])
+    for (at[1] = from[1]; at[1] < to[1]; ++at[1])
+      for (at[2] = from[2]; at[2] < to[2]; ++at[2])
+        for (at[3] = from[3]; at[3] < to[3]; ++at[3]) f(in.at(at));
+}
+
+struct Total {
+  double sum = 0, squares = 0, least = INFINITY, most = -INFINITY, n = 0;
+  Total(Node const& in, coords const& out, coords c) {
+    each_of(in, out, c, [this](double x) {
+      sum += x, squares += x * x, ++n;
+      least = std::min(least, x), most = std::max(most, x);
+    });
+  }
+  double mean() const { return sum / n; }
+  double variance() const { return squares / n - mean() * mean(); }
+};
+
+TEST(Reductions, AreRightEverywhere) {
+  struct Reduction {
+    char const* name;
+    float (*result)(Total const&);
+  };
+  Reduction const all[] = {{"TKA_ReduceSum", [](Total const& t) { return float(t.sum); }},
+                           {"TKA_ReduceMean", [](Total const& t) { return float(t.mean()); }},
+                           {"TKA_ReduceMin", [](Total const& t) { return float(t.least); }},
+                           {"TKA_ReduceMax", [](Total const& t) { return float(t.most); }}};
+  for (Reduction const& r : all)
+    for (std::vector<float> const& axes :
+         {std::vector<float>{3}, {2}, {1}, {0}, {1, 2}, {-1, 1}, {2, 1, 3, 2}, {0, 1, 2, 3}})
+      for (Format const& in : {bytes, words, floats})
+        for (bool const keeps : {true, false}) {
+          if (!keeps && in.type != DType::QUint8) continue;
+          coords const kept = reduced(image, axes);
+          coords size = {1, 1, 1, 1};
+          if (keeps)
+            size = kept;
+          else
+            for (int i = 3, to = 3; i >= 0; --i)
+              if (kept[i] != 1) size[to--] = kept[i];
+          auto const plain = [=](Nodes const& x, coords c) {
+            uint32_t const index = ((c[0] * size[1] + c[1]) * size[2] + c[2]) * size[3] + c[3];
+            coords at;
+            for (uint32_t i = 4, rest = index; i-- > 0; rest /= kept[i]) at[i] = rest % kept[i];
+            return r.result(Total(x[0], kept, at));
+          };
+          expect_right_everywhere({r.name,
+                                   {data(image, in), list(axes), integer(keeps)},
+                                   {{size, in, plain}},
+                                   {.tolerance = in.type == DType::Float32 ? 64.0f : 1.0f}});
+        }
+}
+
+TEST(Reductions, OpsWithTheirOwnNames) {
+  coords const size = {1, 3, 4, 5}, row = {1, 3, 1, 5};
+  auto const product = [](Nodes const& x, coords c) {
+    float all = 1;
+    each_of(x[0], {1, 3, 1, 5}, c, [&](float element) { all *= element; });
+    return all;
+  };
+  auto const squares = [=](Nodes const& x, coords c) { return float(Total(x[0], row, c).squares); };
+  auto const lengths = [=](Nodes const& x, coords c) { return float(Total(x[0], {1, 3, 4, 1}, c).squares); };
+  auto const mean = [=](Nodes const& x, coords c) { return float(Total(x[0], row, c).mean()); };
+  auto const variance = [=](Nodes const& x, coords c) { return float(Total(x[0], row, c).variance()); };
+  for (OpCase const& c : {
+           OpCase{"Prod", {data(size, floats, -2, 2), list({2})}, {{row, floats, product}}, {.tolerance = 8}},
+           OpCase{"SumSquared", {data(size, floats), list({2})}, {{row, floats, squares}}, {.tolerance = 8}},
+           OpCase{"SumSquared",
+                  {data({1, 3, 4, 37}, floats), list({3})},
+                  {{{1, 3, 4, 1}, floats, lengths}},
+                  {.tolerance = 8}},
+           OpCase{"TKA_Moments",
+                  {data(size, floats), list({2}), integer(1)},
+                  {{row, floats, mean}, {row, floats, variance}},
+                  {.tolerance = 256}},
+       })
+    expect_right_everywhere(c);
+}
+
+TEST(Normalisations, AreRightEverywhere) {
+  coords const size = {1, 9, 11, 37};
+  Operand const epsilon = constant({1, 1, 1, 1}, floats, std::vector{0.001f});
+  for (std::vector<float> const& axes : {std::vector<float>{3}, {1, 2}}) {
+    coords const groups = reduced(size, axes);
+    auto const unit = [=](Nodes const& x, coords c) {
+      return x[0].at(c) / std::sqrt(float(Total(x[0], groups, c).squares) + 0.001f);
+    };
+    for (Format const& f : {bytes, words, floats}) {
+      Format const out = f.type == DType::Float32 ? f : Format{f.type, {2 / f.codes.scale / 65536, 100}};
+      expect_right_everywhere({"TKA_L2Norm",
+                               {data(size, f), list(axes), epsilon},
+                               {{size, out, unit}},
+                               {.tolerance = f.type == DType::Float32 ? 256.0f : 1.0f}});
+    }
+
+    coords const parameters = {1, 1, 1, axes.size() == 1 ? 1u : size[3]};
+    auto const normal = [=](Nodes const& x, coords c) {
+      Total const t(x[0], groups, c);
+      coords const p = {0, 0, 0, parameters[3] == 1 ? 0 : c[3]};
+      double const variance = t.variance(), distance = x[0].at(c) - t.mean();
+      return (variance > 0 ? float(distance / std::sqrt(variance)) * x[2].at(p) : 0) + x[3].at(p);
+    };
+    expect_right_everywhere({"Normalization",
+                             {data(size, bytes), list(axes), constant(parameters, floats, 0.5f, 1.5f),
+                              constant(parameters, floats, -1, 1), epsilon},
+                             {{size, {DType::QUint8, {1 / 32.0f, 128}}, normal}},
+                             {.tolerance = 1}});
+  }
+}
+
+}  // namespace
+}  // namespace test
