@@ -119,6 +119,7 @@ void extract_glimpse_rules();
 void conv_lowering_rules();
 void conv_piece_rules();
 void conv_layer_rules();
+void conv_fast_rules();
 void depthwise_conv_rules();
 // ---- Matrix products
 void matmul_rules();
@@ -201,6 +202,7 @@ inline constexpr OpUnit op_units[] = {
     {conv_lowering_ops, rules::conv_lowering_rules},
     {conv_ops, rules::conv_piece_rules},
     {conv_layer_ops, rules::conv_layer_rules},
+    {nullptr, rules::conv_fast_rules},
     {conv_constant_ops, nullptr},
     {conv_input_ops, nullptr},
     {depthwise_conv_ops, rules::depthwise_conv_rules},

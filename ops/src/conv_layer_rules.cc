@@ -3,8 +3,8 @@
 // The constants are prepared one after the other, each from the ones before: weight scale, signed weights,
 // total scale, biases. In between the layer has names that end in "tmp", and one operand more each time. What
 // works out constants runs while the graph is prepared.
-#include "include/rule_families.h"
 #include "include/rule_shapes.h"
+#include "internal_includes/conv_rules.h"
 
 namespace rules {
 
@@ -27,12 +27,9 @@ Size const height = DIM("Weights", 0), width = DIM("Weights", 1), depth = DIM("W
            outputs = DIM("Weights", 3);
 Trees const layer = list("Activations", "Weights", "Stride", "Bias", "Scale");
 
-// The layer in VTCM, and its result back.
-Tree on_matrix_unit(std::string_view op, Trees const& further = {}) {
-  auto const moved = [](std::string_view move, char const* x) { return like(x, Op(move, x)); };
-  return Op(croutons.out_of,
-            Op(op, moved(croutons.into, "Activations"), moved("ConvLayer.opt.weights_to_vtcm", "Weights"),
-               moved("ConvLayer.opt.bias_to_vtcm", "ScaleBias"), further));
+// The layer on the matrix unit, and its result back.
+Tree there_and_back(std::string_view op, Trees const& further = {}) {
+  return Op(croutons.out_of, on_matrix_unit(op, "Activations", "ScaleBias", further));
 }
 
 // ---- Images of few channels
@@ -255,34 +252,27 @@ void dilated_layers() {
         DTYPE("Activations") == type,
         Op("DilatedConvLayer_valid.opt.tmp2", "Activations", "Weights", scales_and_biases(type), "Dilation"));
   rule(4003, Op("DilatedConvLayer_valid.opt.tmp2", "Activations", "Weights", "ScaleBias", "Dilation"), ALWAYS,
-       on_matrix_unit("DilatedConvLayer_valid_s1.opt", list("Dilation")));
+       there_and_back("DilatedConvLayer_valid_s1.opt", list("Dilation")));
 }
 
 void kernels_by_stride() {
   Tree const conv = Op("ConvLayer_valid.opt.tmp2", "Activations", "Weights", "Stride", "ScaleBias");
-  rule(4003, conv, strides_are(1), on_matrix_unit("ConvLayer_valid_s1.opt"));
+  rule(4003, conv, strides_are(1), there_and_back("ConvLayer_valid_s1.opt"));
 
-  // Stride 2 reads the phases of the image, which then are slices side by side.
-  Size const rows = (DIM("Activations", 1) + 1) / 2, columns = DIM("Activations", 2) + 1,
-             slices = filled(DIM("Activations", 3));
-  auto const next = [](Tree size, char const* name, Tree image) {
-    return Op(name, typed("Activations", shaped(size, image)), "Weights", "ScaleBias");
-  };
-  auto const phases = [&](Size width_of_phase, Size d) {
-    return next(gen_Shape(DIM("Activations", 0), rows, width_of_phase, d), "ConvLayer_stride2.opt.tmp2",
-                Op("ConvLayer_SpaceToDepth_stride2", "Activations", gen_ShapeOf("Weights")));
-  };
-  rule(4003, conv, strides_are(2) && width > 1 && height > 1, phases((columns + width % 2) / 2, 4 * slices));
-  rule(4003, conv, strides_are(2) && width > 1 && height == 1, phases((columns + width % 2) / 2, 2 * slices));
-  rule(4003, conv, strides_are(2) && width == 1 && height > 1, phases(columns / 2, 2 * slices));
-  // A filter of one pixel needs no others.
-  rule(4003, conv, strides_are(2) && width == 1 && height == 1,
-       next(gen_Shape(DIM("Activations", 0), rows, columns / 2, DIM("Activations", 3)),
-            "ConvLayer_valid_s1.opt.tmp", Op("Decimate", "Activations", gen_ShapeOf("Stride"))));
+  // Stride 2 reads the phases of the image. A filter of one pixel needs no others.
+  Cond const one_pixel = width == 1 && height == 1;
+  rule(4003, conv, strides_are(2) && !one_pixel,
+       Op("ConvLayer_stride2.opt.tmp2", image_in_phases(), "Weights", "ScaleBias"));
+  Tree const every_other = gen_Shape(DIM("Activations", 0), (DIM("Activations", 1) + 1) / 2,
+                                     (DIM("Activations", 2) + 1) / 2, DIM("Activations", 3));
+  rule(4003, conv, strides_are(2) && one_pixel,
+       Op("ConvLayer_valid_s1.opt.tmp",
+          typed("Activations", shaped(every_other, Op("Decimate", "Activations", gen_ShapeOf("Stride")))),
+          "Weights", "ScaleBias"));
 
   Trees const operands = list("Activations", "Weights", "ScaleBias");
-  rule(4004, Op("ConvLayer_stride2.opt.tmp2", operands), ALWAYS, on_matrix_unit("ConvLayer_valid_s2.opt"));
-  rule(4004, Op("ConvLayer_valid_s1.opt.tmp", operands), ALWAYS, on_matrix_unit("ConvLayer_valid_s1.opt"));
+  rule(4004, Op("ConvLayer_stride2.opt.tmp2", operands), ALWAYS, there_and_back("ConvLayer_valid_s2.opt"));
+  rule(4004, Op("ConvLayer_valid_s1.opt.tmp", operands), ALWAYS, there_and_back("ConvLayer_valid_s1.opt"));
 }
 
 // ---- Around it
@@ -325,6 +315,21 @@ void moves() {
 }
 
 }  // namespace
+
+Tree on_matrix_unit(std::string_view op, Tree image, Tree scales, Trees const& further) {
+  auto const moved = [](std::string_view move, Tree const& x) { return like(x, Op(move, x)); };
+  return Op(op, moved(croutons.into, image), moved("ConvLayer.opt.weights_to_vtcm", "Weights"),
+            moved("ConvLayer.opt.bias_to_vtcm", scales), further);
+}
+
+Tree image_in_phases() {
+  // Before an odd number of columns the odd ones stand one to the right.
+  Size const more = IF(width > 1, width % 2, 0), phases = IF(width > 1 && height > 1, 4, 2);
+  Tree const size = gen_Shape(DIM("Activations", 0), (DIM("Activations", 1) + 1) / 2,
+                              (DIM("Activations", 2) + 1 + more) / 2, phases * filled(DIM("Activations", 3)));
+  return typed("Activations",
+               shaped(size, Op("ConvLayer_SpaceToDepth_stride2", "Activations", gen_ShapeOf("Weights"))));
+}
 
 void conv_layer_rules() {
   columns_with_stride_2();

@@ -1,7 +1,7 @@
 // From a client's convolution to "ConvLayer_valid": padding, strides, scales and groups become explicit.
 #include "include/op_unit.h"
-#include "include/rule_families.h"
 #include "include/rule_shapes.h"
+#include "internal_includes/conv_rules.h"
 
 // The weights of several groups as those of one: each output sees its own group's inputs, and zeros beside
 // them. 32 output channels are one group afterwards.
@@ -166,11 +166,6 @@ void groups() {
 
 // ---- Layers that a client names directly
 
-Tree padded_to_same() {
-  return padded(conv_same_before("Activations", "Weights", "Stride"),
-                conv_same_padded_size("Activations", "Weights", "Stride"));
-}
-
 void named_layers() {
   Cond const larger = DIM("Weights", 0) > 1 || DIM("Weights", 1) > 1;
   for (auto const& [name, form] : {std::pair("Conv2d", ""), std::pair("ConvLayer", ""),
@@ -240,6 +235,11 @@ void slices_before_layers() {
 }
 
 }  // namespace
+
+Tree padded_to_same() {
+  return padded(conv_same_before("Activations", "Weights", "Stride"),
+                conv_same_padded_size("Activations", "Weights", "Stride"));
+}
 
 void conv_lowering_rules() {
   client_ops();

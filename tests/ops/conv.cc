@@ -107,5 +107,84 @@ TEST(Convolutions, DepthwiseOnesAreRightEverywhere) {
   }
 }
 
+// The scales and biases of the matrix unit: for each 32 outputs their scales of 2^-shift, then what turns
+// sums of codes into codes.
+std::vector<float> constants_of(Layer const& l, std::vector<float> const& weights, Format in,
+                                int32_t zero_out, int shift) {
+  uint32_t const outputs = l.filter[3];
+  std::vector<float> all((outputs + 31) / 32 * 64);
+  for (uint32_t o = 0; o < outputs; ++o) {
+    int64_t sum = int64_t(zero_out) << shift;
+    for (size_t i = o; i < weights.size(); i += outputs) sum -= in.codes.offset * int64_t(weights[i] * 64);
+    float* const group = &all[o / 32 * 64 + o % 32];
+    group[0] = float(1 << 22 | (24 - shift) << 10);
+    group[32] = float(in.type == DType::QUInt16 ? sum >> 8 : sum);
+  }
+  return all;
+}
+
+// Operands: image, weights, stride, scales and biases. An image is padded in front by `before` pixels.
+OpCase fast(std::string const& op, Layer const& l, Format in, uint32_t before = 0) {
+  bool const long_codes = in.type == DType::QUInt16, twice = op.starts_with("ConvLayer_fastP"),
+             halves = op.ends_with("_16");
+  Format const out = long_codes ? long_sums : sums;
+  std::vector<float> weights(elements(l.filter));
+  for (size_t i = 0; i < weights.size(); ++i) weights[i] = float(i * 7 % 33) / 64 - 0.25f;
+
+  auto const constants = [&](int shift) {
+    std::vector<float> const all =
+        constants_of(l, weights, in, halves ? out.codes.offset / 2 : out.codes.offset, shift);
+    return constant({1, 1, 1, uint32_t(all.size())}, integers, all);
+  };
+  int const shift = long_codes ? 11 : 8;
+  OpCase c = {op,
+              {data(l.in, in, -2, 2), constant(l.filter, {DType::QInt8, {1 / 64.0f, 0}}, weights),
+               shape({1, l.stride_h, l.stride_w, 1}), constants(shift)},
+              {}};
+  if (twice) c.operands.push_back(constants(shift - 1));
+
+  auto const sum = [=](Nodes const& in, coords c) {
+    double sum = 0;
+    for (uint32_t y = 0; y < l.filter[0]; ++y)
+      for (uint32_t x = 0; x < l.filter[1]; ++x)
+        for (uint32_t i = 0; i < l.in[3]; ++i) {
+          coords const at = {c[0], c[1] * l.stride_h + y - before, c[2] * l.stride_w + x - before, i};
+          if (at[1] < l.in[1] && at[2] < l.in[2]) sum += in[0].at(at) * in[1].at({y, x, i, c[3]});
+        }
+    return float(sum);
+  };
+  c.results = {{l.out, out, [=](Nodes const& in, coords c) {
+                  if (halves) return sum(in, c) + sum(in, {c[0], c[1], c[2], c[3] + 16});
+                  return twice ? 3 * sum(in, c) : sum(in, c);
+                }}};
+  c.details.tolerance = twice || halves ? 2 : 1;
+  return c;
+}
+
+TEST(Convolutions, WithPreparedConstantsAreRightEverywhere) {
+  for (Format const& in : {finer_bytes, finer_words}) {
+    for (Layer const& l : {Layer{{2, 11, 17, 37}, {3, 3, 37, 40}, {2, 9, 15, 40}},
+                           Layer{{1, 9, 17, 12}, {2, 6, 12, 33}, {1, 8, 12, 33}},
+                           Layer{{1, 15, 17, 40}, {3, 3, 40, 33}, {1, 7, 8, 33}, 2, 2},
+                           Layer{{1, 15, 17, 40}, {1, 3, 40, 33}, {1, 8, 8, 33}, 2, 2},
+                           Layer{{1, 15, 17, 40}, {3, 1, 40, 33}, {1, 7, 9, 33}, 2, 2},
+                           Layer{{1, 15, 17, 40}, {1, 1, 40, 33}, {1, 8, 9, 33}, 2, 2},
+                           Layer{{1, 10, 17, 3}, {3, 3, 3, 33}, {1, 8, 15, 33}},
+                           Layer{{1, 23, 21, 3}, {7, 7, 3, 33}, {1, 9, 8, 33}, 2, 2}})
+      expect_right_everywhere(fast("ConvLayer_fast", l, in));
+    expect_right_everywhere(
+        fast("ConvLayer_fast_same", {{1, 9, 17, 12}, {3, 3, 12, 33}, {1, 9, 17, 33}}, in, 1));
+    expect_right_everywhere(
+        fast("ConvLayer_fast_same", {{1, 9, 17, 12}, {1, 1, 12, 33}, {1, 9, 17, 33}}, in));
+  }
+  for (Layer const& l : {Layer{{2, 11, 17, 37}, {3, 3, 37, 32}, {2, 9, 15, 32}},
+                         Layer{{1, 19, 17, 3}, {3, 3, 3, 32}, {1, 9, 8, 32}, 2, 2}}) {
+    expect_right_everywhere(fast("ConvLayer_fastP", l, finer_bytes));
+    Layer half = l;
+    half.out[3] = 16;
+    expect_right_everywhere(fast("ConvLayer_fast_16", half, finer_bytes));
+  }
+}
+
 }  // namespace
 }  // namespace test

@@ -1,0 +1,100 @@
+// Convolutions whose client has made their constants: signed weights, and scales and biases as the matrix
+// unit takes them. What is left to choose is the form of the computation.
+//
+// There are three kinds, which differ in what becomes of the sums. Each is padded, cut, and put on the matrix
+// unit in the same way.
+#include "include/rule_shapes.h"
+#include "internal_includes/conv_rules.h"
+
+namespace rules {
+
+namespace {
+
+Size const height = DIM("Weights", 0), width = DIM("Weights", 1), depth = DIM("Weights", 2),
+           outputs = DIM("Weights", 3);
+Cond strides_are(Size n) { return DIM("Stride", 1) == n && DIM("Stride", 2) == n; }
+
+struct Kind {
+  std::string letter = {}, ending = {};  // of its names
+  Trees scales;
+  std::function<Tree(std::function<Tree(char const* scales)>)> result;  // in VTCM, of such convolutions
+  std::string named(char const* step) const { return "ConvLayer_fast" + letter + step + ending; }
+  Tree layer(char const* step) const { return Op(named(step), "Activations", "Weights", "Stride", scales); }
+};
+
+// Images, and bands of 8 rows.
+void pad_and_cut(Kind const& k) {
+  Tree const layer = k.layer("");
+  // The scales were made for one encoding of the output.
+  fixed_encoding({k.named("_same"), k.named("")});
+  rule(2000, k.layer("_same"), ALWAYS, Op(k.named(""), padded_to_same(), "Weights", "Stride", k.scales));
+  split(2001, layer, 0, 1, {"Activations"});
+  Tree const rows =
+      AUTOSPLIT_SLICE("Activations", conv_split_start_valid("I", "Activations", "Weights", "Stride"),
+                      conv_split_size_valid("I", "Activations", "Weights", "Stride"));
+  split(2002, layer, 1, 8, {{"Activations", rows}});
+}
+
+// An image of few channels is gathered: the pixels under the filter become channels, as far as a slice has
+// room for them, and what is left of the filter has stride 1.
+void gather(Kind const& k) {
+  auto const gathered = [&](Tree image, Tree filter) {
+    Tree const flat = like("Activations", Op("ForceFormat_Flat", "Activations"));
+    Tree const window = Op("ConvLayer.opt.inconv_im2col", flat, gen_ShapeOf("Weights"), "Stride");
+    return Op(k.named(""), typed("Activations", shaped(image, window)),
+              typed("Weights", shaped(filter, Op("ConvLayer.opt.weights_for_im2col_int", "Weights"))),
+              gen_Shape(1, 1, 1, 1), k.scales);
+  };
+  Size const images = DIM("Activations", 0), rows = DIM("Activations", 1), columns = DIM("Activations", 2),
+             channels = DIM("Activations", 3), window = depth * height * width;
+  rule(2004, k.layer(""), window <= 32 && channels < 4 && outputs >= 1 && height > 1,
+       gathered(gen_Shape(images, 1 + (rows - height) / DIM("Stride", 1),
+                          1 + (columns - width) / DIM("Stride", 2), window),
+                gen_Shape(1, 1, window, outputs)));
+
+  Size const at_once = MIN(16, width * depth) / depth, left = (width + 3 - at_once) / 2;
+  rule(2004, k.layer(""), strides_are(2) && window > 32 && channels <= 4 && outputs >= 1,
+       gathered(gen_Shape(images, (rows + 1) / 2, (columns - width) / 2 + left, 2 * depth * at_once),
+                gen_Shape((height + 1) / 2, left, 2 * depth * at_once, outputs)));
+}
+
+void put_on_matrix_unit(Kind const& k, int priority) {
+  Tree const long_codes = gen_ConstScalar_i32(INT(IF(DTYPE("Activations") == QUInt16, 1, 0)));
+  auto const converted = [&](char const* op, Size stored_depth) {
+    Tree const weights = encoded(
+        QInt8, 0, STEPSIZE("Weights"),
+        shaped(gen_Shape(height, width, stored_depth, outputs), Op(op, "Weights", "Stride", long_codes)));
+    return Op(k.named("_tmp1"), "Activations", weights, "Stride", k.scales);
+  };
+  rule(priority, k.layer(""), depth > 28,
+       converted("ConvLayer.opt.convert_weights_fast", ROUNDUP(depth, 32)));
+  rule(priority, k.layer(""), depth <= 28,
+       converted("ConvLayer.opt.convert_weights_fast.packed", ROUNDUP(depth, 4)));
+
+  auto const result = [&](char const* op, Tree image) {
+    return Op(croutons.out_of,
+              k.result([=](char const* scales) { return on_matrix_unit(op, image, scales); }));
+  };
+  rule(priority + 1, k.layer("_tmp1"), strides_are(1), result("ConvLayer_valid_s1.opt", "Activations"));
+  rule(priority + 1, k.layer("_tmp1"), strides_are(2), result("ConvLayer_valid_s2.opt", image_in_phases()));
+}
+
+}  // namespace
+
+void conv_fast_rules() {
+  Kind const plain = {.scales = list("Bias"), .result = [](auto convolve) { return convolve("Bias"); }};
+  // The sum of two, which have other scales.
+  Kind const two = {.letter = "P", .scales = list("Bias1", "Bias2"), .result = [](auto convolve) {
+                      return Op("Add.tcm", convolve("Bias1"), convolve("Bias2"));
+                    }};
+  // Of 32 channels the second half is added to the first.
+  Kind const halves = {.ending = "_16", .scales = list("Bias"), .result = [](auto convolve) {
+                         return Op("interleave_add.tcm", ResizeDim(3, 32, convolve("Bias")));
+                       }};
+  for (Kind const& k : {plain, two, halves}) pad_and_cut(k);
+  gather(plain);
+  put_on_matrix_unit(plain, 2005);
+  for (Kind const& k : {two, halves}) put_on_matrix_unit(k, 2004);
+}
+
+}  // namespace rules
