@@ -71,6 +71,10 @@ void reduce_ops();
 void reduce_opt_ops();
 void normalize_ops();
 void l2norm_ops();
+void batchnorm_ops();
+void instancenorm_ops();
+void lrn_ops();
+void layernorm_ops();
 // ---- Ops of single image networks
 void ruv_uza_ops();
 void color_net_ops();
@@ -148,6 +152,9 @@ void reduce_rules();
 void reduce_opt_rules();
 void normalize_rules();
 void l2norm_rules();
+void batchnorm_rules();
+void instancenorm_rules();
+void lrn_rules();
 // ---- Ops of single image networks
 void ruv_uza_rules();
 void color_net_rules();
@@ -234,6 +241,10 @@ inline constexpr OpUnit op_units[] = {
     {reduce_opt_ops, rules::reduce_opt_rules},
     {normalize_ops, rules::normalize_rules},
     {l2norm_ops, rules::l2norm_rules},
+    {batchnorm_ops, rules::batchnorm_rules},
+    {instancenorm_ops, rules::instancenorm_rules},
+    {lrn_ops, rules::lrn_rules},
+    {layernorm_ops, nullptr},
     // ---- Ops of single image networks
     {ruv_uza_ops, rules::ruv_uza_rules},
     {color_net_ops, rules::color_net_rules},

@@ -1,0 +1,145 @@
+// Normalisations by batch, instance, layer and neighbours.
+#include "tests/support/surroundings.h"
+
+namespace test {
+namespace {
+
+Operand number(float x, Format const& f = floats) { return constant({1, 1, 1, 1}, f, std::vector{x}); }
+
+// An operand beside an image: an axis of length 1 is repeated.
+float repeated_at(Node const& x, coords c) {
+  for (int i = 0; i < 4; ++i)
+    if (x.size[i] == 1) c[i] = 0;
+  return x.at(c);
+}
+
+constexpr Format weight_bytes = {DType::QUint8, {1 / 64.0f, 120}},
+                 weight_ints = {DType::QInt8, {1 / 64.0f, 0}};
+
+TEST(BatchNorm, ScalesAndShiftsEverywhere) {
+  struct Kind {
+    Format image, weights, bias;
+  };
+  struct Sizes {
+    coords image, weights, bias;
+  };
+  for (Kind const& k : {Kind{floats, floats, floats},
+                        {finer_bytes, weight_bytes, wide_codes},
+                        {bytes, weight_ints, signed_bytes},
+                        {bytes, weight_bytes, floats},
+                        {words, weight_bytes, wide_codes}})
+    for (Sizes const& s : {Sizes{{2, 9, 7, 37}, {1, 1, 1, 37}, {1, 1, 1, 37}},
+                           {{1, 3, 5, 300}, {1, 1, 1, 300}, {1, 1, 1, 300}},
+                           {{2, 9, 7, 5}, {1, 1, 1, 5}, {1, 1, 1, 1}},
+                           {{1, 9, 7, 5}, {1, 9, 7, 5}, {1, 9, 1, 1}},
+                           {{1, 4, 4, 6}, {1, 1, 1, 1}, {1, 1, 1, 1}}}) {
+      auto const plain = [](Nodes const& x, coords c) {
+        return x[0].at(c) * repeated_at(x[1], c) + repeated_at(x[2], c);
+      };
+      expect_right_everywhere(
+          {"TKA_Batchnorm",
+           {data(s.image, k.image), constant(s.weights, k.weights, -1, 1), constant(s.bias, k.bias, -4, 4)},
+           {{s.image, k.image, plain}},
+           {.tolerance = k.image.type == DType::QUInt16 ? 4.0f : 1.0f}});
+    }
+}
+
+// Few digits are left of such a factor, but the result has all of them.
+TEST(BatchNorm, TakesSmallWeights) {
+  constexpr Format small = {DType::QUint8, {0x1p-17f, 0}}, result = {DType::QUint8, {0x1p-7f, 3}};
+  coords const size = {1, 3, 4, 5};
+  auto const plain = [](Nodes const& x, coords c) { return x[0].at(c) * x[1].at(c) + x[2].at({}); };
+  expect_right_everywhere(
+      {"TKA_Batchnorm",
+       {data(size, bytes, -25, 35), constant(size, small, 0, 0x1p-9f), number(1, wide_codes)},
+       {{size, result, plain}},
+       {.tolerance = 1}});
+}
+
+TEST(InstanceNorm, GivesEveryChannelMeanAndVariance) {
+  for (Format const& f : {floats, halves, bytes, finer_bytes, words})
+    for (coords const& size : {coords{2, 20, 7, 5}, {1, 9, 6, 300}, {1, 5, 90, 3}}) {
+      float const epsilon = 0.01f, pixels = float(size[1] * size[2]);
+      auto const plain = [&](Nodes const& x, coords c) {
+        auto const average = [&](auto g) {
+          double sum = 0;
+          kernels::each_coords({1, size[1], size[2], 1}, [&](coords p) {
+            sum += g(x[0].at({c[0], p[1], p[2], c[3]}));
+          });
+          return sum / pixels;
+        };
+        double const mean = average([](double v) { return v; });
+        double const variance = average([=](double v) { return (v - mean) * (v - mean); });
+        return float((x[0].at(c) - mean) / std::sqrt(variance + epsilon) * x[1].at({0, 0, 0, c[3]}) +
+                     x[2].at({0, 0, 0, c[3]}));
+      };
+      coords const channels = {1, 1, 1, size[3]};
+      expect_right_everywhere({"TKA_InstanceNorm",
+                               {data(size, f), constant(channels, floats, -2, 2),
+                                constant(channels, floats, -1, 1), number(epsilon)},
+                               {{size, f, plain}},
+                               {.tolerance = f.type == DType::Float32 ? 20.0f : 1.0f}});
+    }
+}
+
+TEST(LocalResponseNorm, DividesBySquaresAround) {
+  struct Window {
+    float radius, mode;
+  };
+  for (Format const& f : {floats, finer_bytes, words})
+    for (coords const& size : {coords{2, 9, 7, 5}, {1, 3, 2, 300}})
+      for (auto const& [radius, mode] : {Window{2, 0}, {300, 0}, {1, 1}, {-1, 0}, {4, 2}}) {
+        auto const plain = [&, radius = int(radius), mode = mode](Nodes const& x, coords c) {
+          int const channels = mode == 0 ? radius : 0, pixels = mode == 1 ? radius : 0;
+          double sum = 0;
+          for (int h = -pixels; h <= pixels; ++h)
+            for (int w = -pixels; w <= pixels; ++w)
+              for (int d = -channels; d <= channels; ++d) {
+                coords const at = {c[0], c[1] + h, c[2] + w, c[3] + d};
+                if (at[1] < size[1] && at[2] < size[2] && at[3] < size[3]) sum += std::pow(x[0].at(at), 2);
+              }
+          return float(x[0].at(c) * std::pow(1.5 + 0.01 * sum, -0.75));
+        };
+        expect_right_everywhere({"TKA_Lrn",
+                                 {data(size, f), number(0.01f), number(0.75f), number(1.5f),
+                                  number(radius, integers), number(mode, integers)},
+                                 {{size, f, plain}},
+                                 {.tolerance = f.type == DType::Float32 ? 20.0f : 0.5f}});
+      }
+}
+
+// Their results are floats of the vector unit: a mantissa above 8 bits of exponent.
+TEST(LayerNorm, MeasuresChannelsBySums) {
+  constexpr uint32_t depth = 40, room = 64, pixels = 100;
+  auto const number_at = [](Bytes const& words, size_t i) {
+    int32_t const word = record_of<int32_t>(words, i);
+    return std::ldexp(word >> 8, (word & 255) - 149);
+  };
+  std::vector<int32_t> some(2 * depth), more(2 * depth);
+  for (uint32_t c = 0; c < depth; ++c) {
+    some[c] = int32_t(50 * c), more[c] = int32_t(30 * c);  // the last ones are of pixels that are all alike
+    some[depth + c] = int32_t(c < 30 ? 90 * c * c : 40 * c * c), more[depth + c] = int32_t(24 * c * c);
+  }
+  some.back() = more.back() = -1;  // together more than a word holds
+  for (std::string const name :
+       {"layernorm_2d_quant_va_normvals", "layernorm_2d_quant_va_normvals_reshaped"}) {
+    uint32_t const copies = name.ends_with("reshaped") ? 1 : 32;
+    Client n;
+    OutputDef const sums = Client::def({1, 1, 2, depth}, DType::Int32);
+    std::vector<uint32_t> const in = n.nodes("Input", {}, {sums, sums});
+    n.output({n.node(name, {n.scalar(0.25f), n.integer(pixels), n.scalar(0.5f), n.scalar(0), in[0], in[1]},
+                     {1, 1, 2, room * copies}, DType::Int32)});
+    Bytes const words = n.run({bytes_of(some), bytes_of(more)}).at(0);
+    for (uint32_t c = 0; c < depth; ++c) {
+      double const mean = 0.8 * c, squares = c + 1 == depth ? UINT32_MAX : (c < 30 ? 114.0 : 64.0) * c * c;
+      double const factor = 1 / std::sqrt(squares / pixels - mean * mean + 1);
+      for (uint32_t const i : {c * copies, c * copies + copies - 1}) {
+        EXPECT_NEAR(number_at(words, i), mean, 1e-6 * mean) << name << c;
+        EXPECT_NEAR(number_at(words, room * copies + i), factor, 1e-6 * factor) << name << c;
+      }
+    }
+  }
+}
+
+}  // namespace
+}  // namespace test
