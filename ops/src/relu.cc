@@ -3,23 +3,19 @@
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
 #include "internal_includes/lookup_table.h"
+#include "kernels/elementwise.h"
 
 using cls::QuantUint8;
 
 namespace {
 
-// The clamp of real numbers. A NaN becomes the lower limit, and -0 lies below +0.
+// The clamp of real numbers. A NaN becomes the lower limit.
 struct Limits {
   float low, high;
 
   float operator()(float x) const {
-    float const raised = is_below(low, x) ? x : low;
-    return is_below(raised, high) ? raised : high;
-  }
-  // Of equal numbers only the zeros differ in their bits, and those of -0 are the smaller integer. With
-  // || or && there would be a branch, and the loop around it would not be one on vectors.
-  static bool is_below(float a, float b) {
-    return (a < b) | ((a == b) & (std::bit_cast<int32_t>(a) < std::bit_cast<int32_t>(b)));
+    float const raised = kernels::is_below(low, x) ? x : low;
+    return kernels::is_below(raised, high) ? raised : high;
   }
 };
 

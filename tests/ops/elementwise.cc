@@ -1,4 +1,5 @@
 // Two operands, element by element.
+#include "include/rule_families.h"
 #include "internal_includes/ewise_param.h"
 #include "tests/support/ops.h"
 #include "tests/support/silence.h"
@@ -6,6 +7,8 @@
 
 namespace test {
 namespace {
+
+using rules::croutons, rules::flats;
 
 // An operand of a smaller extent is repeated.
 float at(Node const& x, coords c) {
@@ -158,31 +161,86 @@ TEST(Elementwise, AnyEncodingWillDo) {
   }
 }
 
+// 1 x 1, with as many channels as before.
+Node convolution(CheckedNetwork& n, Node const& in) {
+  uint32_t const depth = in.size[3];
+  coords const channels = {1, 1, 1, depth};
+  Node const weights = n.constant({{1, 1, depth, depth}, {DType::QUint8, {1 / 64.0f, 128}}, -0.25f, 0.25f}),
+             bias = n.constant({channels, floats, -1, 1}), scale = n.constant({channels, floats, 1, 1});
+  return n.node("ConvLayer_valid", {in.id, weights.id, n.client.shape({1, 1, 1, 1}), bias.id, scale.id},
+                in.size, in.format, [&](coords c) {
+                  float sum = bias.at({0, 0, 0, c[3]});
+                  for (uint32_t i = 0; i < depth; ++i)
+                    sum += in.at({c[0], c[1], c[2], i}) * weights.at({0, 0, i, c[3]});
+                  return sum;
+                });
+}
+
 // Two convolutions, their sum, and a convolution of that.
 TEST(Elementwise, SumsStayInFastMemoryBetweenConvolutions) {
   for (Format const& codes : {bytes, words}) {
-    coords const size = {1, 16, 16, 32}, channels = {1, 1, 1, 32};
     CheckedNetwork n;
-    Node const x = n.inputs({{size, codes, -1, 1}})[0];
-    auto const convolution = [&](Node const& in) {
-      Node const weights = n.constant({{1, 1, 32, 32}, {DType::QUint8, {1 / 64.0f, 128}}, -0.25f, 0.25f}),
-                 bias = n.constant({channels, floats, -1, 1}), scale = n.constant({channels, floats, 1, 1});
-      return n.node("ConvLayer_valid", {in.id, weights.id, n.client.shape({1, 1, 1, 1}), bias.id, scale.id},
-                    size, codes, [&](coords c) {
-                      float sum = bias.at({0, 0, 0, c[3]});
-                      for (uint32_t i = 0; i < 32; ++i)
-                        sum += in.at({c[0], c[1], c[2], i}) * weights.at({0, 0, i, c[3]});
-                      return sum;
-                    });
-    };
-    Node const a = convolution(x), b = convolution(a);
-    Node const sum =
-        n.node("TKA_ElementWiseAdd", {a.id, b.id}, size, codes, [&](coords c) { return a.at(c) + b.at(c); });
-    n.expect_results({convolution(sum)}, 1);
+    Node const x = n.inputs({{{1, 16, 16, 32}, codes, -1, 1}})[0];
+    Node const a = convolution(n, x), b = convolution(n, a);
+    Node const sum = n.node("TKA_ElementWiseAdd", {a.id, b.id}, x.size, codes,
+                            [&](coords c) { return a.at(c) + b.at(c); });
+    n.expect_results({convolution(n, sum)}, 1);
     std::vector<std::string> const ops = ops_of(n.client.graph());
     auto const count = [&](char const* name) { return std::ranges::count(ops, name); };
     EXPECT_EQ(count("Add.tcm"), 2) << testing::PrintToString(ops);  // of 8 rows
     EXPECT_LE(count("ConvLayer.opt.activations_from_vtcm"), 1) << testing::PrintToString(ops);
+  }
+}
+
+// Some ops in a row, in formats that may change from one to the next, on data from anywhere and for anyone.
+TEST(Elementwise, AnyChainPrepares) {
+  Format const formats[] = {bytes, words, finer_bytes, signed_bytes, signed_words, halves, floats};
+  for (uint32_t graph = 0; graph < 200; ++graph) {
+    std::minstd_rand random(graph + 1);
+    random.discard(10);
+    auto const any = [&](auto const& of) { return of[random() % std::size(of)]; };
+    CheckedNetwork n;
+    std::vector<CheckedNetwork::Input> wanted;
+    Format const usual = any(formats);
+    for (coords const size : {image, image, channels, number, column}) wanted.push_back({size, usual, -1, 1});
+    std::vector<Node> nodes = n.inputs(wanted);
+    nodes.push_back(n.constant({any(std::array{image, channels, number}), usual, -1, 1}));
+    for (uint32_t steps = 1 + random() % 4; steps > 0; --steps) {
+      Node const a = any(nodes), b = any(nodes);
+      coords size;
+      for (int i = 0; i < 4; ++i) size[i] = std::max(a.size[i], b.size[i]);
+      Format const to = random() % 4 ? a.format : any(formats);
+      if (random() % 4 == 0) {
+        static char const* const moves[] = {croutons.into, flats.into, "ForceFormat_Crouton"};
+        bool const has_croutons = a.format.type != DType::Float32 && a.format.type != DType::QInt16;
+        bool const has_flats = a.id <= 5 && a.format.type != DType::QInt8 && a.format.type != DType::QInt16;
+        char const* const move = any(moves);
+        if (move == flats.into ? !has_flats : !has_croutons) continue;
+        nodes.push_back(n.pass(move, a));
+        if (move == croutons.into) nodes.back() = n.pass(croutons.out_of, nodes.back());
+        if (move == flats.into) nodes.back() = n.pass(flats.out_of, nodes.back());
+        continue;
+      }
+      if (random() % 6 == 0 && a.size == image) {
+        bool const has_codes = a.format.type == DType::QUint8 || a.format.type == DType::QUInt16;
+        nodes.push_back(has_codes ? convolution(n, a) : n.window(a, {0, 1, 1, 0}, {}, image, 0));
+        continue;
+      }
+      Binary const& op = arithmetic[std::array{0, 1, 2, 4, 5}[random() % 5]];
+      nodes.push_back(n.node(std::string("TKA_ElementWise") + op.name, {a.id, b.id}, size, to,
+                             [&](coords c) { return op.plain(at(a, c), at(b, c)); }));
+    }
+    std::vector<Node> results;
+    for (Node const& x : nodes)
+      if (x.size == image && results.size() < 3 && x.id > 6) results.push_back(x);
+    if (results.empty()) results.push_back(n.pass("Nop", nodes[0]));
+    float step = 0.05f;  // convolutions are no better
+    for (Node const& x : nodes) step = std::max(step, is_quantized(x.format.type) ? x.format.codes.scale : 0);
+    n.expect_results(results, 3 * step);
+    if (HasFailure()) {
+      ADD_FAILURE() << "graph " << graph;
+      return;
+    }
   }
 }
 
