@@ -65,6 +65,8 @@ void relu_ops();
 void maxpool_ops();
 void decimate_ops();
 void avgpool_ops();
+void resize_bilinear_ops();
+void resize_bilinear_general_ops();
 // ---- Reductions, normalisations and softmax
 void softmax_ops();
 void reduce_ops();
@@ -146,6 +148,8 @@ void relu_rules();
 void maxpool_rules();
 void decimate_rules();
 void avgpool_rules();
+void resize_bilinear_rules();
+void resize_bilinear_general_rules();
 // ---- Reductions, normalisations and softmax
 void softmax_rules();
 void reduce_rules();
@@ -235,6 +239,8 @@ inline constexpr OpUnit op_units[] = {
     {maxpool_ops, rules::maxpool_rules},
     {decimate_ops, rules::decimate_rules},
     {avgpool_ops, rules::avgpool_rules},
+    {resize_bilinear_ops, rules::resize_bilinear_rules},
+    {resize_bilinear_general_ops, rules::resize_bilinear_general_rules},
     // ---- Reductions, normalisations and softmax
     {softmax_ops, rules::softmax_rules},
     {reduce_ops, rules::reduce_rules},

@@ -3,6 +3,7 @@
 #pragma once
 #include "internal_includes/reduction.h"
 #include "kernels/pooling.h"
+#include "kernels/rescale.h"
 
 // In fixed point, as the vector unit does, halves go up; real numbers go to the even code. The two differ by
 // one code at most, but results must not depend on how a network is cut.
@@ -11,6 +12,13 @@ enum class Arithmetic { fixed_point, real };
 // How far the codes of two tensors lie apart.
 inline float ratio_of_steps(LayoutTensor const& from, LayoutTensor const& to) {
   return from.interface_scale() * to.interface_scale_recip();
+}
+
+// `out` holds codes of `in`, and gets its own instead.
+inline void reencode(LayoutTensor& out, LayoutTensor const& in) {
+  requant_blocks(
+      view_of(out), view_of(out),
+      {kernels::scaling::of_code(ratio_of_steps(in, out)), in.interface_offset(), out.interface_offset()});
 }
 
 // The pixels of `in` under the window of output pixel `at`, whose image is the same, with so many channels.

@@ -44,7 +44,48 @@ void resize_by_15_bits(view const& out, view const& in, resize_axis const& rows,
   interpolate<int32_t>(out, in, rows, columns, both, blend);
 }
 
+// An axis whose fractions, cut off to so many steps, are the nearest.
+resize_axis rounded(resize_axis const& a, uint64_t steps) {
+  return {int64_t(uint64_t(a.start) + (uint64_t(1) << 32) / (2 * steps)), a.step};
+}
+uint32_t weight(uint32_t fraction, uint64_t steps) { return uint32_t(fraction * steps >> 32); }
+
+// 240 * 34952 is just below 2^23, so that the sums fill 16 and 31 bits.
+void resize_bytes(view const& out, view const& in, resize_axis const& rows, resize_axis const& columns) {
+  constexpr uint32_t down = 240, along = 34952;
+  auto const column = [](auto const& upper, auto const& lower, uint32_t fraction) {
+    uint16_t const after = weight(fraction, down), before = down - after;
+    return upper * before + lower * after;
+  };
+  auto const pixel = [](auto const& left, auto const& right, uint32_t fraction) {
+    uint32_t const after = weight(fraction, along), before = along - after;
+    x32<uint32_t> const sum = convert<uint32_t>(left) * before + convert<uint32_t>(right) * after;
+    return (((sum + (1 << 15)) >> 16) + (1 << 6)) >> 7;
+  };
+  interpolate<uint16_t>(out, in, rounded(rows, down), rounded(columns, along), column, pixel);
+}
+
+void resize_words(view const& out, view const& in, resize_axis const& rows, resize_axis const& columns) {
+  constexpr uint32_t steps = 1 << 15;
+  auto const column = [](auto const& upper, auto const& lower, uint32_t fraction) {
+    int32_t const after = weight(fraction, steps), before = steps - after;
+    return upper * before + lower * after;
+  };
+  auto const pixel = [](auto const& left, auto const& right, uint32_t fraction) {
+    int32_t const after = weight(fraction, steps);
+    x32<int32_t> const change = right - left;  // times `after`, by halves: all of it has 47 bits
+    x32<int32_t> const low = ((change & 0xFFFF) * after + (1 << 14)) >> 15;
+    x32<int32_t> const sum = left + (change >> 16) * (2 * after) + low;
+    return (((sum + 1) >> 1) + (1 << 13)) >> 14;
+  };
+  interpolate<int32_t>(out, in, rounded(rows, steps), rounded(columns, steps), column, pixel);
+}
+
 }  // namespace
+
+void resize_bilinear(view const& out, view const& in, resize_axis const& rows, resize_axis const& columns) {
+  (in.order.bytes == 1 ? resize_bytes : resize_words)(out, in, rows, columns);
+}
 
 void resizebilin_special(view const& out, view const& in, resize_axis const& rows,
                          resize_axis const& columns) {

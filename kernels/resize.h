@@ -24,8 +24,9 @@ struct resize_axis {
   struct place {
     uint32_t before, after, fraction;
   };
+  int64_t position(uint32_t i) const { return int64_t(uint64_t(start) + uint64_t(step) * i); }
   [[gnu::always_inline]] place operator()(uint32_t i, uint32_t inputs) const {
-    int64_t const at = int64_t(uint64_t(start) + uint64_t(step) * i), pixel = at >> 32;
+    int64_t const at = position(i), pixel = at >> 32;
     if (pixel < 0) return {0, 0, 0};
     if (pixel + 1 >= inputs) return {inputs - 1, inputs - 1, 0};
     return {uint32_t(pixel), uint32_t(pixel) + 1, uint32_t(at)};
@@ -44,6 +45,10 @@ void resize_nearest(view const& out, view const& in, resize_axis const& rows, re
 // Other axes get weights of 15 bits, but only for codes of 16 bits.
 void resizebilin_special(view const& out, view const& in, resize_axis const& rows,
                          resize_axis const& columns);
+
+// Bilinear between any axes, with weights of 240 steps down the rows for codes of 8 bits, and of 15 bits for
+// those of 16. It is one code off at most.
+void resize_bilinear(view const& out, view const& in, resize_axis const& rows, resize_axis const& columns);
 
 // Any other weights: pixel(left, right, fraction of the column), where left and right are
 // column(upper, lower, fraction of the row). They get 32 channels at a time, as lanes of type V.

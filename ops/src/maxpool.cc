@@ -51,10 +51,7 @@ int quantized(LayoutTensor& out, LayoutTensor const& in, window const& k) {
   if (!out.interface()->compare_equal(*in.interface()) && arithmetic_for(out, in, k) == Arithmetic::real)
     return in_reals(out, in, k);
   max_pool(to, from, k);
-  if (!out.interface()->compare_equal(*in.interface()))
-    requant_blocks(
-        to, to,
-        {kernels::scaling::of_code(ratio_of_steps(in, out)), in.interface_offset(), out.interface_offset()});
+  if (!out.interface()->compare_equal(*in.interface())) reencode(out, in);
   return 0;
 }
 

@@ -1,27 +1,22 @@
 // Graph outputs: results go straight into the caller's buffers, whole or as the part of an output that they
 // are. The depth of the selector is the number of the graph output.
-#include "include/graph.h"
 #include "include/log.h"
 #include "include/op_unit.h"
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
+#include "internal_includes/graph_output.h"
 #include "internal_includes/transfer.h"
 
 // Puts `in` at `offset` into the output that the selector names; -1 where there is no such output, or no room
-// in it. A window has all channels. A flat one is still under way when this returns; croutons are not.
+// in it. A flat one is still under way when this returns; croutons are not.
 static int write_output(Tensor const& in, coords offset, Shape4 const& selector, Graph const& g) {
   uint32_t const index = selector.dims[3];
   if (index >= g.output_tensors.size()) {
     log_line("tarsine/ops/src/output:27:Graph does not have %d outputs\n", int(index + 1));
     return -1;
   }
-  Tensor const* const output = g.output_tensors[index].get();
-  if (!output) return -1;
-  values const out = *output;
-  coords const start = {offset[0], offset[1], offset[2], 0}, size = view_of(in).size;
-  bool const has_buffer = out.at.order.flat() && (output->raw_data() || empty(out.at));
-  if (!has_buffer || size[3] != out.at.size[3] || !contains(out, start, size)) return -1;
-  return start_transfer(g.dma, part(out, start, size), in);
+  std::optional<values> const out = part_of_output(g, index, offset, view_of(in).size);
+  return out ? start_transfer(g.dma, *out, in) : -1;
 }
 
 template <class T> int output_via_dma_impl(T const& in, Shape4 const& selector, Graph const& g) {

@@ -1,0 +1,93 @@
+// What the resizes share: tables that say how an axis of the result, or of a piece of it, lies over the
+// input, the rules that cut such ops, and the way through real numbers.
+#pragma once
+#include "include/op_unit.h"
+#include "include/rule.h"
+#include "kernels/resize.h"
+
+// Seven words of a constant. Persisted, don't change.
+struct AxisTable {
+  using Word64 = std::array<uint32_t, 2>;  // the low one first
+
+  uint32_t inputs, outputs;  // pixels
+  Word64 step, start;        // of the `axis`
+  uint32_t needed;           // of the inputs
+
+  AxisTable() = default;
+  AxisTable(uint32_t from, uint32_t to, kernels::resize_axis const& a)
+      : inputs(from),
+        outputs(to),
+        step(std::bit_cast<Word64>(a.step)),
+        start(std::bit_cast<Word64>(a.start)),
+        needed(uint32_t(std::min<int64_t>(from, std::max<int64_t>(a.position(to - 1) >> 32, 0) + 2))) {}
+
+  kernels::resize_axis axis() const { return {std::bit_cast<int64_t>(start), std::bit_cast<int64_t>(step)}; }
+};
+
+// Both tables of an op.
+struct ResizeAxes {
+  AxisTable rows, columns;
+
+  // Nothing where they do not describe how `out` comes from `in`.
+  static std::optional<ResizeAxes> of(kernels::view const& out, kernels::view const& in, Tensor const& rows,
+                                      Tensor const& columns) {
+    ResizeAxes a;
+    if (!record(rows, a.rows) || !record(columns, a.columns)) return std::nullopt;
+    bool const fits = out.size == coords{in.size[0], a.rows.outputs, a.columns.outputs, in.size[3]};
+    return fits && (empty(out) || !empty(in)) ? std::optional(a) : std::nullopt;
+  }
+};
+
+// Between two input pixels.
+struct Place {
+  uint32_t before, after;
+  float weight;  // of the latter
+};
+// out(p) = blend(upper left, upper right, lower left, lower right, row.weight, column.weight) in real
+// numbers, channel by channel, with the places that rows(i) and columns(i) give, all inside the input.
+template <class Along, class Blend>
+int resize_in_reals(values const& out, values const& in, Along rows, Along columns, Blend blend) {
+  constexpr uint32_t most = 256;  // channels at once
+  coords const size = out.at.size, from = in.at.size;
+  if (size[0] > from[0] || size[3] > from[3] || (empty(in.at) && !empty(out.at))) return status::error;
+  for (coords at{}; at[3] < size[3]; at[3] += most) {
+    uint32_t const n = std::min(most, size[3] - at[3]);
+    for (at[0] = 0; at[0] < size[0]; ++at[0])
+      for (at[1] = 0; at[1] < size[1]; ++at[1])
+        for (at[2] = 0; at[2] < size[2]; ++at[2]) {
+          Place const y = rows(at[1]), x = columns(at[2]);
+          float corners[4][most], result[most];
+          for (int i = 0; i < 4; ++i)
+            read_channels(in, {at[0], i < 2 ? y.before : y.after, i % 2 ? x.after : x.before, at[3]}, n,
+                          corners[i]);
+          for (uint32_t c = 0; c < n; ++c)
+            result[c] = blend(corners[0][c], corners[1][c], corners[2][c], corners[3][c], y.weight, x.weight);
+          write_channels(out, at, n, result);
+        }
+  }
+  return 0;
+}
+
+// What an implementation for codes costs, but for those of special steps.
+float resize_cost(Cost const&, Op const*);
+inline constexpr float no_special_resize = 0x1p50f;  // where there is none for these tables
+
+namespace rules {
+
+// num / den input pixels, to the nearest 2^-32.
+inline int64_t resize_step(uint64_t num, uint64_t den) { return int64_t(((num << 32) + den / 2) / den); }
+OpRef gen_AxisTable(Replacement&, OpDef const& as, AxisTable const&);
+AxisTable axis_table_of(Context, OpRef constant);
+
+// Whether the flags "align" and "hpc" are constants of which one at most is set. A resize with both is left
+// as it is, and fails.
+Cond one_way_to_resize();
+
+// The resize in pieces, along the axis of `table`: each reads what it needs of the `data`, and has a table of
+// its own. For that the operand must be a LET over Op("$Const").
+void split_resize(int priority, Tree op, int axis, Size size, std::vector<Tag> data, Tag table,
+                  Cond when = ALWAYS);
+// A resize of "In" in pieces of as many columns as a vector unit works on at once.
+void split_resize_columns(int priority, Tree op, Cond when = ALWAYS);
+
+}  // namespace rules

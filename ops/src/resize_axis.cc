@@ -1,0 +1,90 @@
+#include "include/rule_families.h"
+#include "internal_includes/resize.h"
+
+float resize_cost(Cost const&, Op const* op) {
+  auto const [b, h, w, d] = view_of(*op->get_input_output(0, false)).size;
+  uint32_t const read = view_of(*op->get_input_output(0, true)).size[2];
+  auto const round_up = [](uint32_t x, uint32_t to) { return (x + to - 1) / to * to; };
+  return float(round_up(w, 4) + round_up(read, 8)) * float(round_up(d, 32) * b * h);
+}
+
+namespace rules {
+
+OpRef gen_AxisTable(Replacement& r, OpDef const& as, AxisTable const& t) {
+  return r.graph.gen_Const_int32_vec(as, std::bit_cast<std::array<int32_t, 7>>(t));
+}
+
+AxisTable axis_table_of(Context c, OpRef constant) {
+  std::array<int32_t, 7> words;
+  for (int i = 0; i < 7; ++i) words[i] = c.getconst_int(constant, i, 0);
+  return std::bit_cast<AxisTable>(words);
+}
+
+Cond one_way_to_resize() {
+  Int const align = CONST_INT("align", 0), hpc = CONST_INT("hpc", 0);
+  return align != INT32_MIN && hpc != INT32_MIN && (align == 0 || hpc == 0);
+}
+
+namespace {
+
+// The part of the input that a piece reads, from a multiple of the extents of a block on.
+struct Window {
+  uint32_t first, size;
+  kernels::resize_axis axis;  // from there
+};
+Window window_of(Context c, Split_Context const& piece, OpRef in, OpRef table) {
+  kernels::resize_axis const axis = axis_table_of(c, table).axis();
+  int64_t const inputs = c.outdef(in).max_sizes[piece.dim];
+  int64_t const block = piece.dim == 1 ? c.config.tile_height : std::max(64 / c.config.tile_height, 1u);
+
+  int64_t const from = axis.position(piece.start), to = axis.position(piece.start + piece.size - 1);
+  auto const pixel = [&](int64_t at) {
+    return std::clamp<int64_t>(at >> 32, 0, std::max(inputs, int64_t(1)) - 1);
+  };
+  int64_t const first = pixel(from) / block * block;
+  int64_t const end = std::min(inputs, (pixel(to + UINT32_MAX) + block) / block * block);
+  return {uint32_t(first), uint32_t(std::max(end - first, int64_t(0))), {from - (first << 32), axis.step}};
+}
+
+}  // namespace
+
+void split_resize(int priority, Tree op, int axis, Size size, std::vector<Tag> data, Tag table, Cond when) {
+  std::vector<Cut> cuts;
+  for (Tag const x : data) {
+    auto const start = [](Replacement& r, OpDef const&, Split_Context s, OpRef in, OpRef t) {
+      QuickShape shape = {4};
+      shape.dims[s.dim] = window_of(r, s, in, t).first;
+      return shape;
+    };
+    auto const length = [](Replacement& r, OpDef const&, Split_Context s, OpRef in, OpRef t) {
+      QuickShape shape = QuickShape::of(r.outdef(in));
+      shape.dims[s.dim] = window_of(r, s, in, t).size;
+      return shape;
+    };
+    cuts.push_back(
+        {x.c_str(), AUTOSPLIT_SLICE(x, SPLIT_CALL(start, "I", x, table), SPLIT_CALL(length, "I", x, table))});
+  }
+  auto const own_table = [](Replacement& r, OpDef const& as, Split_Context s, OpRef in, OpRef t) {
+    Window const w = window_of(r, s, in, t);
+    return gen_AxisTable(r, as, {w.size, uint32_t(s.size), w.axis});
+  };
+  cuts.push_back({table.c_str(), SPLIT_CALL(own_table, "I", data.front(), table)});
+  split(priority, op, axis, size, cuts, when);
+}
+
+void split_resize_columns(int priority, Tree op, Cond when) {
+  // Whether the input is more, or less, than so many times as wide as the output.
+  auto const above = [](float times) { return FLOAT(DIM("*", 2)) * times < FLOAT(DIM("In", 2)); };
+  auto const below = [](float times) { return FLOAT(DIM("*", 2)) * times > FLOAT(DIM("In", 2)); };
+  Cond const bytes = DTYPE("In") == QUint8 && DTYPE("*") == QUint8;
+  Cond const words = DTYPE("In") == QUInt16 && DTYPE("*") == QUInt16;
+  auto const pieces = [&](uint32_t columns, Cond ratio) {
+    split_resize(priority, op, 2, columns, {"In"}, "Winfo", when && ratio);
+  };
+  pieces(32, below(2.9f));
+  pieces(16, above(2.9f) && below(5.8f));
+  pieces(8, above(5.8f) && (bytes || (words && below(11.5f))));
+  pieces(4, above(11.5f) && words);
+}
+
+}  // namespace rules

@@ -1,0 +1,46 @@
+// Images resized between their four nearest pixels, in real numbers.
+#include "include/log.h"
+#include "include/op_unit.h"
+#include "include/rule_families.h"
+#include "internal_includes/resize.h"
+
+template <class T> int resize_bilinear_impl(T& out, T const& in, T const& align, T const& hpc) {
+  bool const corners = int(value(align)) != 0, centres = int(value(hpc)) != 0;
+  if (corners && centres) {
+    log_line(
+        "tarsine/ops/src/resize_bilinear:85:Only one of align corners or half pixel centers may be true "
+        "simultaniously");
+    return status::error;
+  }
+  coords const from = view_of(in).size, to = view_of(out).size;
+  auto const along = [&](int axis) {
+    bool const ends_meet = corners && to[axis] > 1;
+    float const scale = float(from[axis] - ends_meet) / float(to[axis] - ends_meet);
+    return [=, last = from[axis] - 1](uint32_t i) {
+      float const at = centres ? scale * (float(i) + 0.5f) - 0.5f : scale * float(i);
+      float const before = std::max(std::floor(at), 0.0f);
+      uint32_t const first = std::min(uint32_t(before), last);
+      return Place{first, std::min(uint32_t(std::max(std::ceil(at), 0.0f)), last), at - before};
+    };
+  };
+  auto const blend = [](float a, float b, float c, float d, float y, float x) {
+    return (1 - x) * (1 - y) * a + (1 - x) * y * c + x * (1 - y) * b + x * y * d;
+  };
+  return resize_in_reals(out, in, along(1), along(2), blend);
+}
+
+void resize_bilinear_ops() { op<resize_bilinear_impl<Tensor>>("ResizeBilinear"); }
+
+namespace rules {
+
+void resize_bilinear_rules() {
+  Tree const resize = Op("ResizeBilinear", "X", "align", "hpc");
+  rule(1000, Op("TKA_ResizeBilinear", "X", "align", "hpc"), ALWAYS, resize);
+  for (char const* const name : {"TKA_ResizeBilinear", "ResizeBilinear"})
+    rule(1000, Op(name, "X", "align"), ALWAYS, Op("ResizeBilinear", "X", "align", gen_ConstScalar_i32(0)));
+  rule(2000, resize, DIM("X", 1) == DIM("*", 1) && DIM("X", 2) == DIM("*", 2) && DTYPE("X") == DTYPE("*"),
+       SELECT(SAME_ENCODING("X", "*"), "X", Op("Requantize", "X")));
+  split(2005, resize, 3, 32, {"X"});
+}
+
+}  // namespace rules

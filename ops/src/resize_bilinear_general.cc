@@ -1,0 +1,216 @@
+// Images of codes, resized between their four nearest pixels by the vector unit, in pieces.
+#include "include/log.h"
+#include "include/op_unit.h"
+#include "include/rule_families.h"
+#include "include/rule_shapes.h"
+#include "internal_includes/graph_output.h"
+#include "internal_includes/pooling.h"
+#include "internal_includes/resize.h"
+
+namespace {
+
+constexpr int64_t one = int64_t(1) << 32;  // pixel
+constexpr int64_t step_128_to_513 = 0x3FE00FF8;
+
+// Whether the vector unit has a kernel for just these steps.
+bool is_special(uint32_t bytes, AxisTable const& rows, AxisTable const& columns, uint32_t h, uint32_t w) {
+  if (rows.step != columns.step) return false;
+  AxisTable::Word64 const zero = {};
+  bool const from_0 = rows.start[0] == 0 && columns.start == zero;
+  auto const both_from = [&](uint32_t part) { return rows.start[0] == part && columns.start[0] == part; };
+  auto const known = [&] {
+    switch (rows.axis().step) {
+      case one / 2:
+        return both_from(0xC0000000) || (bytes == 1 && from_0);
+      case one / 4:
+        return from_0 || (bytes == 1 && both_from(0xA0000000));
+      case 2 * one:
+        return both_from(0x80000000);
+      case step_128_to_513:
+        return bytes == 2;
+    }
+    return false;
+  };
+  return known() || (h == 1 && w == 1);
+}
+
+float special_cost(Cost const&, Op const* op) {
+  kernels::view const in = view_of(*op->get_input_output(0, true));
+  AxisTable rows, columns;
+  bool const special = record(*op->get_input_output(1, true), rows) &&
+                       record(*op->get_input_output(2, true), columns) &&
+                       is_special(in.order.bytes, rows, columns, in.size[1], in.size[2]);
+  return special ? FAST : no_special_resize;
+}
+
+using Kernel = decltype(kernels::resize_bilinear);
+
+int resize(kernels::view const& out, kernels::view const& in, Tensor const& rows, Tensor const& columns,
+           Kernel kernel) {
+  auto const axes = ResizeAxes::of(out, in, rows, columns);
+  if (!axes) return status::error;
+  kernel(out, in, axes->rows.axis(), axes->columns.axis());
+  return 0;
+}
+
+// `tolerance`: step sizes that are so close count as equal.
+int resize(LayoutTensor& out, LayoutTensor const& in, Tensor const& rows, Tensor const& columns,
+           Kernel kernel, float tolerance) {
+  if (int const s = resize(view_of(out), view_of(in), rows, columns, kernel)) return s;
+  float const ratio = ratio_of_steps(in, out);
+  bool const alike = ratio > 1 - tolerance && ratio < 1 + tolerance;
+  if (!alike || out.interface_offset() != in.interface_offset()) reencode(out, in);
+  return 0;
+}
+
+int resize_into_output(Tensor const& in, Tensor const& rows, Tensor const& columns, Shape4 const& size,
+                       Shape4 const& offset, uint32_t index, Graph const& g) {
+  if (index >= g.output_tensors.size())
+    log_line("tarsine/ops/src/resize_bilinear_general:1385:Graph does not have %d outputs\n", int(index + 1));
+  auto const out = part_of_output(g, index, offset.dims, size.dims);
+  bool const alike = out && out->codes->compare_equal(*in.interface());
+  if (!alike || out->at.order.bytes != view_of(in).order.bytes) return status::error;
+  return resize(out->at, view_of(in), rows, columns, kernels::resize_bilinear);
+}
+
+}  // namespace
+
+int resize_bilinear_slice_ref(Tensor& out, Tensor const& in, cls::Int32 const& rows,
+                              cls::Int32 const& columns) {
+  auto const axes = ResizeAxes::of(view_of(out), view_of(in), rows, columns);
+  if (!axes) return status::error;
+  auto const along = [&](AxisTable const& table, uint32_t inputs) {
+    kernels::resize_axis axis = table.axis();
+    axis.start += 1 << 7;  // so that a fraction cut off to 24 bits is the nearest
+    return [=](uint32_t i) {
+      auto const [before, after, fraction] = axis(i, inputs);
+      return Place{before, after, float(fraction >> 8) * 0x1p-24f};
+    };
+  };
+  auto const blend = [](float a, float b, float c, float d, float y, float x) {
+    float const top = a + x * (b - a);
+    return y == 0 ? top : top + y * (c + x * (d - c) - top);
+  };
+  coords const from = view_of(in).size;
+  return resize_in_reals(out, in, along(axes->rows, from[1]), along(axes->columns, from[2]), blend);
+}
+
+template <class Out, class In>
+int resize_bilinear_slice_qu8(Out& out, In const& in, cls::Int32 const& rows, cls::Int32 const& columns) {
+  return resize(out, in, rows, columns, kernels::resize_bilinear, 0.005f);
+}
+template <class Out, class In>
+int resize_bilinear_slice_qu16(Out& out, In const& in, cls::Int32 const& rows, cls::Int32 const& columns) {
+  return resize(out, in, rows, columns, kernels::resize_bilinear, 0.005f);
+}
+template <class T>
+int resize_bilinear_slice_special(T& out, T const& in, cls::Int32 const& rows, cls::Int32 const& columns) {
+  float const tolerance = pelk::tensor_kind<T>.dtype == DType::QUint8 ? 0.005f : 0.00005f;
+  return resize(out, in, rows, columns, kernels::resizebilin_special, tolerance);
+}
+
+template <class T>
+int resize_bilinear_output_slice_qu8(T const& in, cls::Int32 const& rows, cls::Int32 const& columns,
+                                     Shape4 const& size, Shape4 const& offset, Shape4 const& selector,
+                                     Graph const& g) {
+  return resize_into_output(in, rows, columns, size, offset, selector.dims[3], g);
+}
+template <class T>
+int resize_bilinear_output_slice_qu16(T const& in, cls::Int32 const& rows, cls::Int32 const& columns,
+                                      Shape4 const& size, Shape4 const& offset, Shape4 const& selector,
+                                      Graph const& g) {
+  return resize_into_output(in, rows, columns, size, offset, selector.dims[3], g);
+}
+
+void resize_bilinear_general_ops() {
+  using namespace cls;
+  Cost const cost = {resize_cost}, special = {special_cost};
+  char const *const name = "ResizeBilinear_slice", *const in_vtcm = "ResizeBilinear_slice.tcm";
+  op<resize_bilinear_slice_ref>(name, SNAIL);
+  op<resize_bilinear_slice_qu8<QuantUint8, QuantUint8>>(name, cost, uses_zel);
+  op<resize_bilinear_slice_qu8<QuantUint8_TCM, QuantUint8_TCM>>(in_vtcm, cost, uses_zel);
+  op<resize_bilinear_slice_qu8<QUint8Crouton, QUint8Crouton>>(name, cost, uses_zel);
+  op<resize_bilinear_slice_qu8<QUint8Crouton_TCM, QUint8Crouton_TCM>>(in_vtcm, cost, uses_zel);
+  op<resize_bilinear_slice_qu8<QUint8WideCrouton_TCM, QUint8WideCrouton_TCM>>(in_vtcm, cost, uses_zel);
+  op<resize_bilinear_slice_qu16<QuantUint16, QuantUint16>>(name, cost, uses_zel);
+  op<resize_bilinear_slice_qu16<QuantUint16_TCM, QuantUint16_TCM>>(in_vtcm, cost, uses_zel);
+  op<resize_bilinear_slice_qu16<QUint16Crouton, QUint16Crouton>>(name, cost, uses_zel);
+  op<resize_bilinear_slice_qu16<QUint16Crouton_TCM, QUint16Crouton_TCM>>(in_vtcm, cost, uses_zel);
+  op<resize_bilinear_slice_special<QUint8Crouton_TCM>>(in_vtcm, special, uses_zel);
+  op<resize_bilinear_slice_special<QUint16Crouton>>(name, special, uses_zel);
+  op<resize_bilinear_slice_special<QUint16Crouton_TCM>>(in_vtcm, special, uses_zel);
+
+  char const* const into_output = "*OutputResizeBilinear_slice";
+  each_class<QuantUint8, QuantUint8_TCM, QUint8Crouton, QUint8Crouton_TCM, QUint8WideCrouton,
+             QUint8WideCrouton_TCM>(
+      [=]<class T>() { op<resize_bilinear_output_slice_qu8<T>>(into_output, DEFAULT, uses_zel); });
+  each_class<QuantUint16, QuantUint16_TCM, QUint16Crouton, QUint16Crouton_TCM>(
+      [=]<class T>() { op<resize_bilinear_output_slice_qu16<T>>(into_output, DEFAULT, uses_zel); });
+}
+
+namespace rules {
+
+namespace {
+
+OpRef axis_table(Replacement& r, OpDef const& as, OpRef in, int32_t align, int32_t hpc, int axis) {
+  uint32_t const n = r.outdef(in).max_sizes[axis], m = as.output.max_sizes[axis];
+  kernels::resize_axis a = {};
+  if (n > 1 && m > 0) {
+    bool const ends_meet = align != 0 && m > 1;
+    a.step = resize_step(n - ends_meet, m - ends_meet);
+    if (hpc != 0) a.start = a.step / 2 - one / 2;
+  }
+  return gen_AxisTable(r, as, {n, m, a});
+}
+
+// Whether a kernel of its own serves a resize of `in` by constant tables.
+bool has_special(Context c, OpRef in, OpRef rows, OpRef columns) {
+  OutputDef const& d = c.outdef(in);
+  return is_special(element_size(d.dtype), axis_table_of(c, rows), axis_table_of(c, columns), d.max_sizes[1],
+                    d.max_sizes[2]);
+}
+
+}  // namespace
+
+void resize_bilinear_general_rules() {
+  auto const both = [](DType type) { return DTYPE("In") == type && DTYPE("*") == type; };
+  Cond const codes = both(QUint8) || both(QUInt16);
+  auto const table = [](int axis) {
+    return CALL(axis_table, "In", CONST_INT("align", 0), CONST_INT("hpc", 0), axis);
+  };
+  rule(2002, Op("ResizeBilinear", "In", "align", "hpc"), codes && one_way_to_resize(),
+       Op("ResizeBilinear_slice", "In", table(1), table(2)), cleanup_if_applied);
+
+  // A change of the encoding is made by the resize itself.
+  Tree const slice = Op("ResizeBilinear_slice", "In", "Hinfo", "Winfo");
+  Real const ratio = STEPSIZE("In") / STEPSIZE("*");
+  rule(2003, Op("Requantize", LET("Resize", slice)),
+       codes && has_single_consumer("Resize") && ratio > 1 / 256.0f && ratio < 63.99f, slice);
+
+  split(2004, slice, 0, 1, {"In"});
+  split(2004, slice, 3, 256, {"In"});
+  Tree const columns = LET("Winfo", Op("$Const")), rows = LET("Hinfo", Op("$Const"));
+  Cond const of_1_pixel = DIM("In", 1) == 1 && DIM("In", 2) == 1;
+  auto const steps_like_513 = [](char const* x) { return CONST_INT(x, 2) == int32_t(step_128_to_513); };
+  Cond const to_513 = DTYPE("In") == QUInt16 && DIM("In", 2) == 128 && DIM("*", 2) == 513 &&
+                      steps_like_513("Hinfo") && steps_like_513("Winfo");
+  split_resize_columns(2009, Op("ResizeBilinear_slice", "In", "Hinfo", columns), !of_1_pixel && !to_513);
+  split_resize(2008, Op("ResizeBilinear_slice", "In", rows, "Winfo"), 1, TILE_HEIGHT, {"In"}, "Hinfo");
+
+  std::string const in_vtcm = "ResizeBilinear_slice.tcm";
+  rule(4002, slice, works({.op = slice, .data = {"In"}, .name = in_vtcm}),
+       Op(croutons.out_of, Op(in_vtcm, like("In", Op(croutons.into, "In")), "Hinfo", "Winfo")));
+
+  // What only a result needs is made there.
+  for (std::string const& name : {std::string("ResizeBilinear_slice"), in_vtcm}) {
+    Tree const resize = LET("Resize", Op(name, "In", "Hinfo", "Winfo"));
+    Cond const alike = SAME_ENCODING("In", "Resize") && (DTYPE("In") == QUint8 || DTYPE("In") == QUInt16);
+    Cond const special = [in = Ref("In"), rows = Ref("Hinfo"), columns = Ref("Winfo")](Context c) {
+      return has_special(c, in(c), rows(c), columns(c));
+    };
+    rule(5001, Op("*OutputSlice", resize, "offset", "insel"), alike && !special,
+         Op("*OutputResizeBilinear_slice", "In", "Hinfo", "Winfo", gen_ShapeOf("Resize"), "offset", "insel"));
+  }
+}
+
+}  // namespace rules
