@@ -130,6 +130,22 @@ template <class T> void copy_runs(box n, side<T> out, side<T> in) {
 
 // ---- Any elements
 
+// Elements of 16 bits, of which at least those of one side lie in every second place: one column of a pair.
+void copy_halves(uint16_t* to, ptrdiff_t to_step, uint16_t const* from, ptrdiff_t from_step, uint32_t n) {
+  using words __attribute__((vector_size(64))) = uint32_t;
+  using halves __attribute__((vector_size(32))) = uint16_t;
+  for (uint32_t c = 0; c < n; c += 16, to += 16 * to_step, from += 16 * from_step) {
+    size_t const count = std::min(n - c, 16u),
+                 spread = 4 * count - 2;  // bytes; the last one's partner stays out
+    words const x = from_step == 2 ? load_first<words>(from, spread) & 0xFFFF
+                                   : __builtin_convertvector(load_first<halves>(from, 2 * count), words);
+    if (to_step == 2)
+      store_first(to, spread, (load_first<words>(to, spread) & ~0xFFFFu) | x);
+    else
+      store_first(to, 2 * count, __builtin_convertvector(x, halves));
+  }
+}
+
 template <class T> void copy_box(box n, side<T> out, side<T> in) {
   if (out.channel == 1 && in.channel == 1) return copy_runs(n, out, in);
   if (out.channel == 1 && in.channel == 0) {
@@ -153,6 +169,14 @@ template <class T> void copy_box(box n, side<T> out, side<T> in) {
       transpose(out.start + y * out.row, out.channel, in.start + y * in.row, in.column, n.channels,
                 n.columns);
     return;
+  }
+  if constexpr (sizeof(T) == 2) {
+    constexpr uint32_t worth_it = 8;
+    bool const halves = std::min(out.channel, in.channel) >= 1 && std::max(out.channel, in.channel) == 2;
+    auto const copy_column = [=](T* to, T const* from) {
+      copy_halves(to, out.channel, from, in.channel, n.channels);
+    };
+    if (halves && n.channels >= worth_it) return each_run(n, copy_column, out, in);
   }
   auto const one_by_one = [=](T* to, T const* from) {
     for (uint32_t c = 0; c < n.channels; ++c) store(to + c * out.channel, load<T>(from + c * in.channel));

@@ -17,8 +17,10 @@ namespace {
 
 // Ops that rules make, but whose units are still to be written.
 std::set<string_tag_t> const to_come = {
-    pelk::make_opname("BiasAdd"), pelk::make_opname("Decimate"),   pelk::make_opname("Mul_flat"),
-    pelk::make_opname("PRelu"),   pelk::make_opname("linearclip"),
+    pelk::make_opname("BiasAdd"),
+    pelk::make_opname("Decimate"),
+    pelk::make_opname("Mul_flat"),
+    pelk::make_opname("PRelu"),
 };
 
 // Nodes that a pattern describes, with whatever outputs.
