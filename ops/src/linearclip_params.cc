@@ -141,10 +141,6 @@ void linearclip_rules() {
   rule(4101, Op("Neg", "In"), both_unsigned, clip(-1, -INFINITY, INFINITY));
   rule(4101, Op("ReluMinMax", "In", "Min", "Max"), DTYPE("In") == QUInt16 && DTYPE("*") == QUInt16,
        clip(1, CONST_FLOAT("Min", 0), CONST_FLOAT("Max", 0)));
-
-  // Sums are taken of flat tensors.
-  rule(4101, Op("reduce.Sum.exe", LET("Clip", Op("linearclip", "X", "Params")), "Plan"), ALWAYS,
-       Op("reduce.Sum.exe", like("Clip", Op("ForceFormat_Flat", "Clip")), "Plan"));
 }
 
 }  // namespace rules

@@ -37,13 +37,6 @@ void space_to_depth_rules() {
   Size const rows = block_rows("bsize"), columns = block_columns("bsize");
   rule(1000, Op("TKA_SpaceToDepth", "In", "bsize"), ALWAYS, to_depth);
 
-  // A convolution reads croutons.
-  for (char const* const conv : {"TKA_Conv_w_scale", "TKA_DepthwiseConv_w_scale"}) {
-    Trees const others = list("Weights", "Stride", "Bias", "Pad", "Dilation", "Scale");
-    rule(1002, Op(conv, LET("Activations", to_depth), others), ALWAYS,
-         Op(conv, like("Activations", Op("ForceFormat_Crouton", "Activations")), others));
-  }
-
   rule(2000, to_depth, DIM("bsize", 3) == 1,
        Op("SpaceToDepth", "In", gen_ConstArr_i32(CONST_INT("bsize", 0), 2)));
   split(2003, to_depth, 0, 1, {"In"});
