@@ -38,6 +38,15 @@ struct ResizeAxes {
   }
 };
 
+// For images of codes: a kernel that gives them the encoding of `in`, and a change to that of `out` where it
+// differs. Step sizes that are as close as `tolerance` count as equal.
+using ResizeKernel = void(kernels::view const& out, kernels::view const& in, kernels::resize_axis const& rows,
+                          kernels::resize_axis const& columns);
+int resize_codes(LayoutTensor& out, LayoutTensor const& in, Tensor const& rows, Tensor const& columns,
+                 ResizeKernel, float tolerance = 0.005f);
+int resize_codes(kernels::view const& out, kernels::view const& in, Tensor const& rows, Tensor const& columns,
+                 ResizeKernel);
+
 // Between two input pixels.
 struct Place {
   uint32_t before, after;
@@ -65,6 +74,17 @@ int resize_in_reals(values const& out, values const& in, Along rows, Along colum
           write_channels(out, at, n, result);
         }
   }
+  return 0;
+}
+
+// out(p) = the pixel of the input in row rows(i) and column columns(j), all of which must be inside.
+template <class Along> int pick_pixels(values const& out, values const& in, Along rows, Along columns) {
+  coords const size = out.at.size, pixel = {1, 1, 1, size[3]};
+  if (size[0] > in.at.size[0] || size[3] != in.at.size[3] || (empty(in.at) && !empty(out.at)))
+    return status::error;
+  kernels::each_coords({size[0], size[1], size[2], 1}, [&](coords c) {
+    assign_repeated(part(out, c, pixel), part(in, {c[0], rows(c[1]), columns(c[2]), 0}, pixel));
+  });
   return 0;
 }
 

@@ -1,5 +1,23 @@
 #include "include/rule_families.h"
+#include "internal_includes/pooling.h"
 #include "internal_includes/resize.h"
+
+int resize_codes(kernels::view const& out, kernels::view const& in, Tensor const& rows, Tensor const& columns,
+                 ResizeKernel kernel) {
+  auto const axes = ResizeAxes::of(out, in, rows, columns);
+  if (!axes) return status::error;
+  kernel(out, in, axes->rows.axis(), axes->columns.axis());
+  return 0;
+}
+
+int resize_codes(LayoutTensor& out, LayoutTensor const& in, Tensor const& rows, Tensor const& columns,
+                 ResizeKernel kernel, float tolerance) {
+  if (int const s = resize_codes(view_of(out), view_of(in), rows, columns, kernel)) return s;
+  float const ratio = ratio_of_steps(in, out);
+  bool const alike = ratio > 1 - tolerance && ratio < 1 + tolerance;
+  if (!alike || out.interface_offset() != in.interface_offset()) reencode(out, in);
+  return 0;
+}
 
 float resize_cost(Cost const&, Op const* op) {
   auto const [b, h, w, d] = view_of(*op->get_input_output(0, false)).size;

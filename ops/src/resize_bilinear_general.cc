@@ -4,7 +4,6 @@
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
 #include "internal_includes/graph_output.h"
-#include "internal_includes/pooling.h"
 #include "internal_includes/resize.h"
 
 namespace {
@@ -43,26 +42,6 @@ float special_cost(Cost const&, Op const* op) {
   return special ? FAST : no_special_resize;
 }
 
-using Kernel = decltype(kernels::resize_bilinear);
-
-int resize(kernels::view const& out, kernels::view const& in, Tensor const& rows, Tensor const& columns,
-           Kernel kernel) {
-  auto const axes = ResizeAxes::of(out, in, rows, columns);
-  if (!axes) return status::error;
-  kernel(out, in, axes->rows.axis(), axes->columns.axis());
-  return 0;
-}
-
-// `tolerance`: step sizes that are so close count as equal.
-int resize(LayoutTensor& out, LayoutTensor const& in, Tensor const& rows, Tensor const& columns,
-           Kernel kernel, float tolerance) {
-  if (int const s = resize(view_of(out), view_of(in), rows, columns, kernel)) return s;
-  float const ratio = ratio_of_steps(in, out);
-  bool const alike = ratio > 1 - tolerance && ratio < 1 + tolerance;
-  if (!alike || out.interface_offset() != in.interface_offset()) reencode(out, in);
-  return 0;
-}
-
 int resize_into_output(Tensor const& in, Tensor const& rows, Tensor const& columns, Shape4 const& size,
                        Shape4 const& offset, uint32_t index, Graph const& g) {
   if (index >= g.output_tensors.size())
@@ -70,7 +49,7 @@ int resize_into_output(Tensor const& in, Tensor const& rows, Tensor const& colum
   auto const out = part_of_output(g, index, offset.dims, size.dims);
   bool const alike = out && out->codes->compare_equal(*in.interface());
   if (!alike || out->at.order.bytes != view_of(in).order.bytes) return status::error;
-  return resize(out->at, view_of(in), rows, columns, kernels::resize_bilinear);
+  return resize_codes(out->at, view_of(in), rows, columns, kernels::resize_bilinear);
 }
 
 }  // namespace
@@ -97,16 +76,16 @@ int resize_bilinear_slice_ref(Tensor& out, Tensor const& in, cls::Int32 const& r
 
 template <class Out, class In>
 int resize_bilinear_slice_qu8(Out& out, In const& in, cls::Int32 const& rows, cls::Int32 const& columns) {
-  return resize(out, in, rows, columns, kernels::resize_bilinear, 0.005f);
+  return resize_codes(out, in, rows, columns, kernels::resize_bilinear);
 }
 template <class Out, class In>
 int resize_bilinear_slice_qu16(Out& out, In const& in, cls::Int32 const& rows, cls::Int32 const& columns) {
-  return resize(out, in, rows, columns, kernels::resize_bilinear, 0.005f);
+  return resize_codes(out, in, rows, columns, kernels::resize_bilinear);
 }
 template <class T>
 int resize_bilinear_slice_special(T& out, T const& in, cls::Int32 const& rows, cls::Int32 const& columns) {
   float const tolerance = pelk::tensor_kind<T>.dtype == DType::QUint8 ? 0.005f : 0.00005f;
-  return resize(out, in, rows, columns, kernels::resizebilin_special, tolerance);
+  return resize_codes(out, in, rows, columns, kernels::resizebilin_special, tolerance);
 }
 
 template <class T>

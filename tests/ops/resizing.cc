@@ -20,10 +20,16 @@ struct Resize {
   }
 };
 
-Resize const resizes[] = {{{1, 9, 7, 40}, 18, 14, false, true},  {{1, 9, 9, 33}, 36, 36},
-                          {{1, 5, 5, 21}, 17, 33, true},         {{2, 1, 1, 300}, 9, 40},
-                          {{1, 16, 20, 3}, 8, 10, false, true},  {{1, 3, 100, 5}, 2, 9},
-                          {{1, 20, 130, 5}, 9, 17, false, true}, {{1, 7, 9, 8}, 7, 9}};
+Resize const resizes[] = {{{1, 9, 7, 40}, 18, 14, false, true},
+                          {{1, 9, 9, 33}, 36, 36},
+                          {{1, 5, 5, 21}, 17, 33, true},
+                          {{2, 1, 1, 300}, 9, 40},
+                          {{1, 16, 20, 3}, 8, 10, false, true},
+                          {{1, 3, 100, 5}, 2, 9},
+                          {{1, 20, 130, 5}, 9, 17, false, true},
+                          {{1, 7, 9, 8}, 7, 9},
+                          {{1, 9, 7, 33}, 17, 13},
+                          {{1, 3, 5, 70}, 24, 40}};
 
 TEST(Resizing, IsBilinear) {
   for (Format const& in : {floats, bytes, words})
@@ -43,6 +49,26 @@ TEST(Resizing, IsBilinear) {
                                  {data(r.in, in), integer(r.corners), integer(r.centres)},
                                  {{r.out(), out, between}},
                                  {.tolerance = in.type == DType::QUint8 ? 1.0f : 128.0f}});
+      }
+}
+
+TEST(Resizing, TakesTheNearestPixel) {
+  for (Format const& in : {floats, bytes, words, integers})
+    for (Resize const& r : resizes)
+      for (Format const& out : {in, in.type == DType::QUint8 ? finer_bytes : in}) {
+        auto const along = [&](int axis, uint32_t i) {
+          uint32_t const n = r.in[axis], m = r.out()[axis];
+          if (r.corners) return uint32_t(std::floor(r.place(axis, i) + 0.5));
+          if (r.centres) return uint32_t((i + 0.5) * n / m);
+          return m == 2 * n - 1 ? i / 2 : uint32_t(uint64_t(i) * n / m);
+        };
+        auto const nearest = [&](Nodes const& x, coords c) {
+          return x[0].at({c[0], along(1, c[1]), along(2, c[2]), c[3]});
+        };
+        expect_right_everywhere({"TKA_ResizeNearestNeighbor",
+                                 {data(r.in, in), integer(r.corners), integer(r.centres)},
+                                 {{r.out(), out, nearest}},
+                                 {.tolerance = out.codes == in.codes ? 0.0f : 1.0f}});
       }
 }
 

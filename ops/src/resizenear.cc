@@ -1,0 +1,38 @@
+// Images resized by the nearest pixel, whatever their elements are.
+#include "include/log.h"
+#include "include/op_unit.h"
+#include "internal_includes/resize.h"
+
+template <class T> int resizenear_shape(T& out, T const& in, T const& align, T const& hpc) {
+  bool const corners = value(align) != 0, centres = value(hpc) != 0;
+  if (corners && centres) {
+    log_line(
+        "tarsine/ops/src/resizenear:55:Only one of align corners or half pixel centers may be true "
+        "simultaniously");
+    return -1;
+  }
+  coords const from = view_of(in).size, to = view_of(out).size;
+  auto const along = [&](int axis) {
+    bool const ends_meet = corners && to[axis] > 1;
+    float const scale = float(from[axis] - ends_meet) / float(to[axis] - ends_meet);
+    return [=, last = from[axis] - 1](uint32_t i) {
+      float const at = scale * (centres ? float(i) + 0.5f : float(i));
+      return std::min(uint32_t(corners ? std::round(at) : at), last);
+    };
+  };
+  return pick_pixels(out, in, along(1), along(2));
+}
+
+void resizenear_ops() { op<resizenear_shape<Tensor>>("ResizeNearestNeighbor"); }
+
+namespace rules {
+
+void resizenear_rules() {
+  Tree const resize = Op("ResizeNearestNeighbor", "In", "align", "hpc");
+  rule(1000, Op("TKA_ResizeNearestNeighbor", "In", "align", "hpc"), ALWAYS, resize);
+  for (char const* const name : {"TKA_ResizeNearestNeighbor", "ResizeNearestNeighbor"})
+    rule(1000, Op(name, "In", "align"), ALWAYS,
+         Op("ResizeNearestNeighbor", "In", "align", gen_ConstScalar_i32(0)));
+}
+
+}  // namespace rules
