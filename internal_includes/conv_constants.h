@@ -8,10 +8,12 @@ namespace conv_constants {
 inline constexpr uint32_t group = 32;
 constexpr uint32_t filled(uint32_t depth) { return (depth + group - 1) / group * group; }
 
-// A flat tensor's elements, where it has n at least; else null.
+// A flat tensor's elements, where it has n at least, and all of its first vector; else null.
 template <class T> T* elements(Tensor const& t, uint64_t n) {
   auto const [b, h, w, d] = t.get_dims_4();
-  return view_of(t).order.flat() && uint64_t(b) * h * w * d >= n ? static_cast<T*>(t.raw_data()) : nullptr;
+  return view_of(t).order.flat() && uint64_t(b) * h * w * d >= std::max<uint64_t>(n, d)
+             ? static_cast<T*>(t.raw_data())
+             : nullptr;
 }
 
 // To the nearest, halves away from 0.

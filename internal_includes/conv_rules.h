@@ -5,6 +5,9 @@
 
 namespace rules {
 
+// Whether the image has every pixel that the filter sees. The loop in real numbers does without the others.
+Cond covered(Ref const& image);
+
 // The image with the padding of a "same" convolution.
 Tree padded_to_same();
 

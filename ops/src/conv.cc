@@ -84,7 +84,7 @@ template <class Form> class Convolution {
 
   // The channels of the image that weights can meet. The layout of phases has no groups.
   uint32_t depth_of_image() const { return std::is_same_v<Form, Phases> ? f_.depth() : in_.at.size[3]; }
-  // A group sees 32 input channels, its own.
+  // 32 outputs see the input channels from their own number on, as many as they have weights for.
   uint32_t first_input() const { return grouped_ ? first_output_ : 0; }
   uint32_t inputs() const {
     uint32_t const all = depth_of_image(), first = first_input();
@@ -102,7 +102,7 @@ template <class Form> class Convolution {
 
   // Whether each output channel sees only the input channel of its own number; their factors are kept then.
   bool find_depthwise() {
-    if (!grouped_ || f_.rows() > most_taps || f_.rows() * f_.columns() > most_taps) return false;
+    if (!grouped_ || f_.depth() > lanes || uint64_t(f_.rows()) * f_.columns() > most_taps) return false;
     float* factors = diagonal_;
     for (uint32_t fh = 0; fh < f_.rows(); ++fh)
       for (uint32_t fw = 0; fw < f_.columns(); ++fw, factors += lanes) {
@@ -135,7 +135,8 @@ template <class Form> class Convolution {
     f32x32 sums[tile_pixels];
     for (f32x32& s : sums) s = kernels::load<f32x32>(bias_);
 
-    for (uint32_t fh = 0; fh < f_.rows(); ++fh)
+    uint32_t const rows = inputs() ? f_.rows() : 0;
+    for (uint32_t fh = 0; fh < rows; ++fh)
       for (uint32_t fw = 0; fw < f_.columns(); ++fw) {
         Tap const t = form_.tap(fh, fw);
         uint64_t const row = uint64_t(at[1]) * form_.stride_h + t.row;

@@ -32,7 +32,7 @@ int inconv_im2col(Out& out, In const& in, Shape4 const& filter, Tensor const& st
   Window const w(filter.dim(0), filter.dim(1), filter.dim(2));
   taps const window = {w.rows, w.columns, uint32_t(stride.dim(1)), uint32_t(stride.dim(2))};
   if (filter.dim(2) != from.size[3] || !fits_one_slice(window, from.size[3]) || empty(from) ||
-      to.size[0] > from.size[0] || !starts_at_block(to))
+      to.size[0] > from.size[0] || to.size[3] > slice || !starts_at_block(to))
     return status::error;
   im2col(to, from, window);
   return 0;
@@ -140,4 +140,6 @@ void conv_input_ops() {
   op<inconv_im2col<QUint16Crouton, QuantUint16>>(gather, DEFAULT, uses_zel);
   op<inconv_im2col<QUint16Crouton_TCM, QuantUint16_TCM>>(gather_tcm, by_elements, uses_zel);
   op<im2col_weights_int>("ConvLayer.opt.weights_for_im2col_int");
+  op<inconv_im2col<QUint8WideCrouton, QuantUint8>>(gather, DEFAULT, uses_zel);
+  op<inconv_im2col<QUint8WideCrouton_TCM, QuantUint8>>(gather_out, DEFAULT, uses_zel);
 }

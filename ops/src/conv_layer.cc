@@ -32,7 +32,7 @@ class KroCall {
     images_ = to.size[0];
     bool const has_room = images_ <= from.size[0] && outputs >= to.size[3] &&
                           groups.size[3] >= uint64_t(groups_of(to.size[3])) * 2 * channels;
-    if (!has_room || stored.first != coords{} || !starts_at_block(to) ||
+    if (!has_room || stored.first != coords{} || !starts_at_block(to) || from.first[3] % channels != 0 ||
         !covers(stride, dilation, to.size, from))
       return false;
 
@@ -42,6 +42,10 @@ class KroCall {
     bool const own_slice = slices != whole;
     if (own_slice && (depth != channels || slices != groups_of(to.size[3]) * phases)) return false;
     if (stride == 2 && !starts_at_block(from)) return false;
+    // Packed weights leave out the channels that fill up a slice, and only some kernels do without them.
+    bool const only_real = depth < channels || (stride == 1 && height == 1 && width == 1);
+    uint64_t const of_tap = uint64_t(only_real ? depth : groups_of(depth) * channels) * channels;
+    if (weights.total_storage_bytes() < of_tap * height * width * groups_of(to.size[3])) return false;
 
     out_ = record(to), in_ = record(from);
     out_image_ = to.entry[0], in_image_ = from.entry[0];
@@ -107,8 +111,7 @@ class KroCall {
       return use(build_words, nullptr);
     };
     if (stride == 2) {
-      if (wide)  // the filter must have rows and columns
-        return f.height > 1 && f.width > 1 && use_wide(kro_act_layout_words_b, kro_conv_layer_stride2);
+      if (wide) return use_wide(kro_act_layout_words_b, kro_conv_layer_stride2);
       if (f.height == 1)
         return use(kro_act_layout_words_s2, long_codes ? kro_convhbh1xN_stride2 : kro_convbbb1xN_stride2);
       if (f.width == 1)
@@ -195,15 +198,22 @@ int conv_dilated_layer_quant(T& out, T const& in, SWeights_TCM const& weights, I
 
 void conv_layer_ops() {
   Cost const cost = {products_cost, 1};
-  auto const rows = [&]<class T>() {
-    compiled<conv_layer_quant<T, SWeights_TCM>, conv_params<1>>("ConvLayer_valid_s1.opt", cost, uses_kro);
-    compiled<conv_layer_quant<T, pkSWeights_TCM>, conv_params<1>>("ConvLayer_valid_s1.opt", cost, uses_kro);
-    compiled<conv_layer_quant_stride2<T, SWeights_TCM>, conv_params<2>>("ConvLayer_valid_s2.opt", cost,
-                                                                        uses_kro);
-    compiled<conv_layer_quant_stride2<T, pkSWeights_TCM>, conv_params<2>>("ConvLayer_valid_s2.opt", cost,
-                                                                          uses_kro);
+  auto const each_weights = [](auto rows) {
+    each_class<QUint8Crouton_TCM, QUint8WideCrouton_TCM, QUint16Crouton_TCM>([=]<class T>() {
+      rows.template operator()<T, SWeights_TCM>();
+      rows.template operator()<T, pkSWeights_TCM>();
+    });
   };
-  each_class<QUint8Crouton_TCM, QUint8WideCrouton_TCM, QUint16Crouton_TCM>(rows);
+  each_weights([&]<class T, class W>() {
+    compiled<conv_layer_quant<T, W>, conv_params<1>>("ConvLayer_valid_s1.opt", cost, uses_kro);
+  });
+  each_weights([&]<class T, class W>() {
+    constexpr auto* run = conv_layer_quant_stride2<T, W>;
+    if constexpr (std::is_same_v<T, QUint16Crouton_TCM>)  // persisted, don't change
+      op<run>("ConvLayer_valid_s2.opt", cost, uses_kro);
+    else
+      compiled<run, conv_params<2>>("ConvLayer_valid_s2.opt", cost, uses_kro);
+  });
   each_class<QUint8Crouton_TCM, QUint8WideCrouton_TCM, QUint16Crouton_TCM>([&]<class T>() {
     compiled<conv_dilated_layer_quant<T>, dil_conv_params>("DilatedConvLayer_valid_s1.opt", cost, uses_kro);
   });

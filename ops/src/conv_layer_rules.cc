@@ -11,13 +11,6 @@ namespace rules {
 namespace {
 
 Cond has_codes_of_activations(Ref x) { return DTYPE(x) == QUint8 || DTYPE(x) == QUInt16; }
-// Whether the image has every pixel that the filter sees; the loop in real numbers does without the others.
-Cond covered(Ref const& image) {
-  auto const along = [&](int axis) {
-    return (DIM("*", axis) - 1) * DIM("Stride", axis) + DIM("Weights", axis - 1) <= DIM(image, axis);
-  };
-  return along(1) && along(2);
-}
 Cond strides_are(Size n) { return DIM("Stride", 1) == n && DIM("Stride", 2) == n; }
 Size filled(Size depth) { return ROUNDUP(depth, 32); }
 // A vector with whole groups of 32 output channels.
@@ -26,6 +19,9 @@ Tree of_channels(Size depth, Tree x) { return shaped(gen_Shape(1, 1, 1, filled(d
 Size const height = DIM("Weights", 0), width = DIM("Weights", 1), depth = DIM("Weights", 2),
            outputs = DIM("Weights", 3);
 Trees const layer = list("Activations", "Weights", "Stride", "Bias", "Scale");
+// The filter has weights for all channels of the image, or for 32 of them in each group of 32 outputs.
+Size const channels = DIM("Activations", 3);
+Cond const meets_channels = depth == 32 || (depth >= channels && filled(depth) == filled(channels));
 
 // The layer on the matrix unit, and its result back.
 Tree there_and_back(std::string_view op, Trees const& further = {}) {
@@ -39,8 +35,8 @@ Size columns_at_once(Size all, Size channels) { return MIN(16, all * channels) /
 
 void few_channels() {
   Tree const conv = Op("ConvLayer_valid", Op(flats.out_of, "Act"), "Weights", "Stride", "Bias", "Scale");
-  Cond const codes = covered("Act") && has_codes_of_activations("Act") && DTYPE("*") == DTYPE("Act") &&
-                     DTYPE("Weights") == QUint8;
+  Cond const codes = covered("Act") && depth == DIM("Act", 3) && has_codes_of_activations("Act") &&
+                     DTYPE("*") == DTYPE("Act") && DTYPE("Weights") == QUint8;
   // A gather brings what the filter sees; what is left of the filter has stride 1.
   auto const gathered = [](Tree image, Tree filter) {
     Tree const gather = Op("ConvLayer.opt.inconv_im2col.tcm", "Act", gen_ShapeOf("Weights"), "Stride");
@@ -106,8 +102,9 @@ void pairs_of_images() {
   Tree const padded = LET("Padded", Op("SlicePad_shape", joined, "Before", "Start", "Out", "Value"));
   rule(3000, Op("ConvLayer_valid", padded, "Weights", "Stride", "Bias", "Scale"),
        has_codes_of_activations("Padded") && DTYPE("*") == DTYPE("Padded") && DTYPE("Weights") == QUint8 &&
-           strides_are(2) && DIM("A", 3) == 3 && DIM("B", 3) == 3 && height >= 3 && width >= 3 &&
-           CONST_INT("Axis", 0) == 3,
+           strides_are(2) && covered("Padded") && DIM("A", 3) == 3 && DIM("B", 3) == 3 &&
+           DIM("Padded", 3) == 6 && depth == 6 && height >= 3 && width >= 3 && CONST_INT("Axis", 0) == 3 &&
+           CONST_INT("Value", 0) == ZERO_OFFSET("Padded"),
        Op("ConvLayer_valid", typed("A", shaped(image(2), Op("Concat", "Axis", gathered("A"), gathered("B")))),
           typed("Weights", shaped(filter(2), Op("Concat", gen_ConstScalar_i32(2), weights_from(0),
                                                 weights_from(DIM("A", 3))))),
@@ -119,7 +116,7 @@ void stride_4() {
   Tree const gather = Op("ConvLayer.opt.conv3x3s4_s2d", "Activations");
   Tree const weights = Op("ConvLayer.opt.conv3x3s4_weights", "Weights");
   rule(4000, Op("ConvLayer_valid", layer),
-       covered("Activations") && has_codes_of_activations("Activations") &&
+       covered("Activations") && depth == channels && has_codes_of_activations("Activations") &&
            DTYPE("*") == DTYPE("Activations") && DTYPE("Weights") == QUint8 && strides_are(4) && width == 3 &&
            height == 3,
        Op("ConvLayer_valid",
@@ -180,20 +177,21 @@ void into_the_chain() {
   };
   auto const filter_below = [](Size rows, Size columns) { return height < rows && width < columns; };
   Tree const on = next("ConvLayer_valid.opt.tmp");
-  Cond const bytes = takes(QUint8) && covered("Activations") &&
+  Cond const fits = covered("Activations") && meets_channels;
+  Cond const bytes = takes(QUint8) && fits &&
                      ((strides_are(1) && filter_below(9, 9)) || (strides_are(2) && filter_below(17, 17)));
   Cond const worth_it =
       DIM("Activations", 3) > 15 || (DIM("Activations", 3) > 7 && DIM("Activations", 1) > 1);
   rule(4000, conv, bytes && worth_it, on);
   rule(4000, conv, bytes, on, when_short_conv);
   rule(4000, conv,
-       takes(QUInt16) && covered("Activations") && DIM("Activations", 3) >= 1 &&
+       takes(QUInt16) && fits && DIM("Activations", 3) >= 1 &&
            ((strides_are(1) && filter_below(9, 9)) || (strides_are(2) && filter_below(17, 9))),
        on);
   // Larger filters run tap by tap, as dilated ones do.
   rule(4000, conv,
        has_codes_of_activations("Activations") && DTYPE("Weights") == QUint8 && strides_are(1) &&
-           (width > 8 || height > 8),
+           covered("Activations") && (width > 8 || height > 8),
        Op("ConvLayer_valid.dilated", layer, gen_ConstMat_i32(1, {1, 1})));
   rule(4000, Op("ConvLayer_stride2", layer),
        (takes(QUint8) && filter_below(17, 17)) || (takes(QUInt16) && filter_below(17, 9)),
@@ -234,7 +232,7 @@ void dilated_layers() {
   Tree const conv = Op("ConvLayer_valid.dilated", layer, "Dilation");
   constexpr uint32_t most_taps = 63;  // of rows and columns together
   for (DType const type : {QUint8, QUInt16})
-    rule(4000, conv, takes(type) && strides_are(1) && height + width <= most_taps,
+    rule(4000, conv, takes(type) && strides_are(1) && height + width <= most_taps && meets_channels,
          Op("DilatedConvLayer_valid.opt.tmp", "Activations", "Weights", "Bias", weight_scale(), "Scale",
             "Dilation"));
   Tree const weights = signed_weights("DilatedConvLayer.opt.convert_weights_to_signed", filled(depth));
@@ -315,6 +313,13 @@ void moves() {
 }
 
 }  // namespace
+
+Cond covered(Ref const& image) {
+  auto const along = [&](int axis) {
+    return (DIM("*", axis) - 1) * DIM("Stride", axis) + DIM("Weights", axis - 1) <= DIM(image, axis);
+  };
+  return along(1) && along(2);
+}
 
 Tree on_matrix_unit(std::string_view op, Tree image, Tree scales, Trees const& further) {
   auto const moved = [](std::string_view move, Tree const& x) { return like(x, Op(move, x)); };

@@ -6,8 +6,8 @@
 //
 // Depthwise layers come here with 32 input channels in their weights and more in their image: each group of
 // 32 outputs sees its own 32 inputs. Whatever cuts or rearranges channels asks whether that is so.
-#include "include/rule_families.h"
 #include "include/rule_shapes.h"
+#include "internal_includes/conv_rules.h"
 
 namespace rules {
 
@@ -96,15 +96,15 @@ void strides() {
 
   Tree const phases =
       Op("ConvLayer_SpaceToDepth_stride2", "Activations", gen_ShapeOf("Weights"), gen_ShapeOf("Activations"));
-  rule(
-      2002, conv,
-      filter_rows > 1 && filter_columns > 1 && channels > 31 && is(2, 2) && !half_floats && sees_all_channels,
-      Op("ConvLayer_stride2",
-         op("Activations",
-            gen_Shape(images, (1 + rows) / 2, (1 + columns + filter_columns % 2) / 2,
-                      4 * ROUNDUP(channels, 32)),
-            phases),
-         constants));
+  rule(2002, conv,
+       filter_rows > 1 && filter_columns > 1 && channels > 31 && is(2, 2) && !half_floats &&
+           sees_all_channels && covered("Activations"),
+       Op("ConvLayer_stride2",
+          op("Activations",
+             gen_Shape(images, (1 + rows) / 2, (1 + columns + filter_columns % 2) / 2,
+                       4 * ROUNDUP(channels, 32)),
+             phases),
+          constants));
   // Its third operand serves the pieces only.
   rule(2010, Op("ConvLayer_SpaceToDepth_stride2", "A", "Filter", "Image"), ALWAYS,
        Op("ConvLayer_SpaceToDepth_stride2", "A", "Filter"));

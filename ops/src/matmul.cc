@@ -23,7 +23,7 @@ int multiply(Tensor& out, Tensor const& in, Tensor const& weights, std::optional
   coords const from = view_of(in).size, to = view_of(out).size, of_weights = view_of(weights).size;
   uint64_t const rows = uint64_t(from[0]) * from[1] * from[2];
   if (from[0] == 0) return 0;
-  if (to[0] != 1 || to[1] != 1 || to[2] < rows || of_weights[2] < to[3]) return bad_shapes;
+  if (to[0] != 1 || to[1] != 1 || to[2] != rows || of_weights[2] < to[3]) return bad_shapes;
   uint32_t done = 0;
   each_matrix(from, [&](uint32_t b, uint32_t h) {
     multiply_real(part(out, {0, 0, done, 0}, {1, 1, from[2], to[3]}),

@@ -57,7 +57,7 @@ int multiply(LayoutTensor& out, LayoutTensor const& in, LayoutTensor const& weig
   bool const is_signed = weights.def().dtype == DType::QInt8;
   uint64_t const outputs = uint64_t(blocks) * block;
   auto const* const added = elements<int32_t>(offsets, outputs);
-  if (from[0] != 1 || from[1] != 1 || to[2] < rows || to[3] != outputs || !added ||
+  if (from[0] != 1 || from[1] != 1 || to != coords{1, 1, rows, uint32_t(outputs)} || !added ||
       filled(length, side_by_side) / side_by_side != quads || (is_signed && length % side_by_side))
     return bad_shapes;
 

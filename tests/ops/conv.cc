@@ -40,14 +40,24 @@ TEST(Convolutions, AreRightEverywhere) {
   Layer const square = {{2, 9, 17, 5}, {3, 3, 5, 37}, {2, 7, 15, 37}};
   Layer const strided = {{1, 9, 17, 40}, {2, 3, 40, 7}, {1, 4, 5, 7}, 2, 3};
   Layer const beyond = {{1, 5, 6, 3}, {3, 3, 3, 4}, {1, 5, 6, 4}};  // taps past the edge don't count
-  Layer const groups = {{1, 6, 16, 64}, {3, 3, 32, 64}, {1, 4, 14, 64}};
-  for (Layer const& l : {square, strided, beyond, groups}) {
+  Layer const far_beyond = {{1, 12, 13, 5}, {9, 9, 5, 33}, {1, 12, 13, 33}},
+              strided_beyond = {{1, 9, 9, 40}, {3, 3, 40, 33}, {1, 5, 5, 33}, 2, 2};
+  Layer const groups = {{1, 6, 16, 64}, {3, 3, 32, 64}, {1, 4, 14, 64}},
+              large_groups = {{1, 6, 16, 64}, {3, 3, 48, 64}, {1, 4, 14, 64}};
+  for (Layer const& l : {square, strided, beyond, far_beyond, strided_beyond, groups, large_groups}) {
     expect_right_everywhere(layer("ConvLayer_valid", l, floats, floats, floats));
     expect_right_everywhere(layer("ConvLayer_valid", l, halves, halves, halves));
     OpCase codes = layer("ConvLayer_valid", l, finer_words, weight_codes, long_sums);
     codes.details.tolerance = 1;
     expect_right_everywhere(codes);
   }
+}
+
+// In tall croutons, and in wide ones.
+void expect_right_in_all_croutons(OpCase c) {
+  expect_right_everywhere(c);
+  c.details.options = {{"disable_tall_croutons", "1"}, {"disable_wide_croutons", "0"}};
+  expect_right_everywhere(c);
 }
 
 // On the matrix unit: every way to choose a kernel, and to store its weights.
@@ -64,7 +74,7 @@ TEST(Convolutions, OfCodesAreRightEverywhere) {
                          Layer{{1, 15, 23, 5}, {3, 3, 5, 33}, {1, 4, 6, 33}, 4, 4}}) {
     OpCase bytes_case = layer("ConvLayer_valid", l, finer_bytes, weight_codes, sums);
     bytes_case.details.tolerance = 1;
-    expect_right_everywhere(bytes_case);
+    expect_right_in_all_croutons(bytes_case);
     OpCase words_case = layer("ConvLayer_valid", l, finer_words, weight_codes, long_sums);
     words_case.details.tolerance = 24;
     expect_right_everywhere(words_case);
@@ -100,7 +110,7 @@ TEST(Convolutions, DepthwiseOnesAreRightEverywhere) {
     expect_right_everywhere(depthwise(l, floats, floats, floats));
     OpCase bytes_case = depthwise(l, finer_bytes, weight_codes, sums);
     bytes_case.details.tolerance = 1;
-    expect_right_everywhere(bytes_case);
+    expect_right_in_all_croutons(bytes_case);
     OpCase words_case = depthwise(l, finer_words, weight_codes, long_sums);
     words_case.details.tolerance = 24;
     expect_right_everywhere(words_case);
@@ -171,7 +181,7 @@ TEST(Convolutions, WithPreparedConstantsAreRightEverywhere) {
                            Layer{{1, 15, 17, 40}, {1, 1, 40, 33}, {1, 8, 9, 33}, 2, 2},
                            Layer{{1, 10, 17, 3}, {3, 3, 3, 33}, {1, 8, 15, 33}},
                            Layer{{1, 23, 21, 3}, {7, 7, 3, 33}, {1, 9, 8, 33}, 2, 2}})
-      expect_right_everywhere(fast("ConvLayer_fast", l, in));
+      expect_right_in_all_croutons(fast("ConvLayer_fast", l, in));
     expect_right_everywhere(
         fast("ConvLayer_fast_same", {{1, 9, 17, 12}, {3, 3, 12, 33}, {1, 9, 17, 33}}, in, 1));
     expect_right_everywhere(
@@ -184,6 +194,29 @@ TEST(Convolutions, WithPreparedConstantsAreRightEverywhere) {
     half.out[3] = 16;
     expect_right_everywhere(fast("ConvLayer_fast_16", half, finer_bytes));
   }
+}
+
+// An image of two joined ones, with three channels each, is gathered from both. Its padding may be any
+// number.
+TEST(Convolutions, OfPairsOfImages) {
+  for (coords const filter : {coords{3, 3, 6, 33}, coords{7, 7, 6, 33}, coords{5, 4, 6, 33}})
+    for (float const pad : {0.0f, 1.0f}) {
+      CheckedNetwork n;
+      CheckedNetwork::Input const wanted = {{1, 14, 19, 3}, finer_words, -1, 1};
+      std::vector<Node> const in = n.inputs({wanted, wanted});
+      Node const image = n.window(n.join(3, in[0], in[1]), {0, 1, 2, 0}, {}, {1, 17, 22, 6}, pad);
+      Layer const l = {image.size, filter, {1, (17 - filter[0]) / 2 + 1, (22 - filter[1]) / 2 + 1, 33}, 2, 2};
+      Node const weights = n.constant({filter, weight_codes, -1, 1});
+      Node const bias = n.constant({{1, 1, 1, 33}, floats, -4, 4}),
+                 scale = n.constant({{1, 1, 1, 33}, floats, 0.25f, 1});
+      Nodes const operands = {image, weights, {}, bias, scale};
+      Node result =
+          n.node("ConvLayer_valid",
+                 {image.id, weights.id, n.client.shape({1, l.stride_h, l.stride_w, 1}), bias.id, scale.id},
+                 l.out, long_sums, [&](coords c) { return plain(l)(operands, c); });
+      result.tolerance = 24;
+      n.expect_results({result});
+    }
 }
 
 }  // namespace
