@@ -59,8 +59,11 @@ std::optional<SumFactors> sum_of_bytes(SumRatios const& r) {
     float const scale = std::ldexp(256.0f, f.shift);
     f.a = saturate<int16_t>(to_int(r.a * scale));
     f.b = saturate<int16_t>(to_int(r.b * scale));
-    f.offset = r.zero_out * (1 << f.shift) - ((r.zero_a * f.a + r.zero_b * f.b + 128) >> 8);
-    if (f.shift == 0 || f.offset == saturate<int16_t>(f.offset)) return f;
+    // A stored graph may have any zero.
+    int64_t const zeros = int64_t(r.zero_a) * f.a + int64_t(r.zero_b) * f.b;
+    int64_t const offset = int64_t(r.zero_out) * (1 << f.shift) - ((zeros + 128) >> 8);
+    f.offset = saturate<int32_t>(offset);
+    if (f.shift == 0 || offset == int16_t(offset)) return f;
   }
 }
 

@@ -39,7 +39,7 @@ Binary const arithmetic[] = {{"Add", [](float a, float b) { return a + b; }},
 
 TEST(Elementwise, ArithmeticIsRightEverywhere) {
   for (Binary const& op : arithmetic)
-    for (Format const& f : {bytes, words, signed_bytes, signed_words, halves, floats})
+    for (Format const& f : {bytes, words, signed_bytes, signed_words, halves, floats, integers})
       for (coords const other : {image, number, channels, column}) {
         OpCase c = {
             std::string("TKA_ElementWise") + op.name, {}, {{image, f, plain(op.plain)}}, {.tolerance = 1}};
@@ -176,19 +176,21 @@ Node convolution(CheckedNetwork& n, Node const& in) {
                 });
 }
 
-// Two convolutions, their sum, and a convolution of that.
+// Each sum is read twice: by the next convolution, and by the sum behind that. It is made only once.
 TEST(Elementwise, SumsStayInFastMemoryBetweenConvolutions) {
   for (Format const& codes : {bytes, words}) {
     CheckedNetwork n;
-    Node const x = n.inputs({{{1, 16, 16, 32}, codes, -1, 1}})[0];
-    Node const a = convolution(n, x), b = convolution(n, a);
-    Node const sum = n.node("TKA_ElementWiseAdd", {a.id, b.id}, x.size, codes,
-                            [&](coords c) { return a.at(c) + b.at(c); });
-    n.expect_results({convolution(n, sum)}, 1);
+    Node x = convolution(n, n.inputs({{{1, 16, 16, 32}, codes, -1, 1}})[0]);
+    for (int block = 0; block < 3; ++block) {
+      Node const a = x, b = convolution(n, x);
+      x = n.node("TKA_ElementWiseAdd", {a.id, b.id}, x.size, codes,
+                 [&](coords c) { return a.at(c) + b.at(c); });
+    }
+    n.expect_results({convolution(n, x)}, 1);
     std::vector<std::string> const ops = ops_of(n.client.graph());
     auto const count = [&](char const* name) { return std::ranges::count(ops, name); };
-    EXPECT_EQ(count("Add.tcm"), 2) << testing::PrintToString(ops);  // of 8 rows
-    EXPECT_LE(count("ConvLayer.opt.activations_from_vtcm"), 1) << testing::PrintToString(ops);
+    EXPECT_EQ(count("Add.tcm"), 3 * 2) << testing::PrintToString(ops);  // in bands of 8 rows
+    EXPECT_LE(count(croutons.out_of), 1) << testing::PrintToString(ops);
   }
 }
 
@@ -290,6 +292,25 @@ TEST(Elementwise, EveryRowAgreesWithRealNumbers) {
               << testing::PrintToString(c);
         });
       }
+}
+
+TEST(Elementwise, RootsOfWordsAreRounded) {
+  struct {
+    kernels::encoding in, out;
+    std::vector<std::pair<uint16_t, uint16_t>> codes;
+  } const cases[] = {
+      {{1, 0}, {1, 0}, {{0, 0}, {1, 1}, {2, 1}, {3, 2}, {255, 16}, {1000, 32}, {32767, 181}, {65535, 256}}},
+      {{1, 0}, {0x1p-8f, 0}, {{1, 256}, {2, 362}, {4, 512}, {65535, 65535}}},
+      {{0.01f, 100}, {0.001f, 10}, {{0, 10}, {100, 10}, {101, 110}}}};
+  for (auto const& [in, out, codes] : cases)
+    for (auto const& [code, root] : codes) {
+      Ops t;
+      auto& x = t.make<cls::QuantUint16>({1, 1, 1, 1}, in);
+      std::memcpy(x.raw_data(), &code, 2);
+      OpPtr const op = t.make_op("Sqrt", {&x}, {t.def({1, 1, 1, 1}, DType::QUInt16, out)});
+      ASSERT_EQ(t.run(*op), 0);
+      EXPECT_EQ(bits_at(t.result(*op), {}), root) << code;
+    }
 }
 
 // A stored graph may hold any constant, and tensors of any size.

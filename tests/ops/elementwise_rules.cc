@@ -48,6 +48,11 @@ TEST(ElementwiseRules, ChooseAFormByOperandsAndEncodings) {
       {Op("Maximum", "c", "number"), bytes, "Maximum(number, {1.5})"},
 
       {Op("Add", Op("Mul", "x", "number"), Op("Mul", "y", "one")), bytes, "WeightedSum(x, y, number, one)"},
+      {Op("*Output", shaped("grey", Op("WeightedSum", Op("*Input", "one", "one", "one"), conv, "one", "one")),
+          "one"),
+       bytes,
+       "*Output(WeightedSum(*Input(one, one, one), ForceFormat_Flat(ConvLayer_valid(x, filter, one, one, "
+       "one)), one, one), one)"},
       {Op("Mul", "x", conv), bytes, "Mul(x, ConvLayer_valid_BCAST(x, filter, one, one, one))"},
       {Op("Mul", part({0, 0, 0, 3}, {1, 7, 8, 1}), colours), masked,
        "Slice_shape(MaskingMul(picture, [0, 0, 0, 3]), [0, 0, 0, 0], [1, 7, 8, 3])"},
