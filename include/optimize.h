@@ -49,7 +49,8 @@ class MemoryLimit {
   uint64_t bytes_in_use() const;
 
   Graph const& graph_;
-  uint64_t const at_first_, most_;
+  uint32_t const first_made_;  // the high word of the first id that counts
+  uint64_t const most_;
   uint64_t left_;  // as far as is known: what was deleted is only seen by counting again
 };
 

@@ -1,5 +1,7 @@
 // Joins as clients name them, "TKA_Concat" and "TKA_Pack", become joins whose inputs suit each other: in one
 // encoding, and in whole blocks.
+#include <ranges>
+
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
 #include "internal_includes/nn_axis.h"
@@ -76,10 +78,29 @@ void packs() {
 // ---- Joins
 
 // Whether a join of rows, each input as large as the first, is too much at once.
-bool exceeds_vtcm(Context c, OpRef join) {
-  OpDef const& op = c.opdef(join);
+bool exceeds_vtcm(Context c, std::span<OpRef const> inputs, OutputDef const& joined) {
   auto const bytes = [](OutputDef const& d) { return tiled_bytes(d, {1, 8, 8, 32}); };
-  return bytes(c.outdef(op.inputs[1])) * double(op.inputs.size() - 1) + bytes(op.output) > c.config.vtcm_size;
+  return bytes(c.outdef(inputs[0])) * double(inputs.size()) + bytes(joined) > c.config.vtcm_size;
+}
+
+// Thin bands are joined one by one, so that not all of them wait for the last.
+OpRef one_by_one(Replacement& r, OpDef const& op) {
+  std::span<OpRef const> rest = std::span(op.inputs).subspan(1);
+  OutputDef joined = op.output;
+  std::vector<std::pair<OpRef, OutputDef>> thin;  // each with what it makes of all behind it
+  auto const rows = [&] { return r.outdef(rest[0]).max_sizes[1]; };
+  while (rest.size() > 2 && rows() <= 2 && exceeds_vtcm(r, rest, joined)) {
+    thin.push_back({rest[0], joined});
+    joined.max_sizes[1] -= rows();
+    rest = rest.subspan(1);
+  }
+  if (thin.empty()) return op.id;
+  std::vector<OpRef> inputs = {op.inputs[0]};
+  inputs.insert(inputs.end(), rest.begin(), rest.end());
+  OpRef join = r.gen_node(op.name, std::move(inputs), op.make_output_exemplar(&joined, nullptr));
+  for (auto const& [x, all] : thin | std::views::reverse)
+    join = r.gen_node(op.name, {op.inputs[0], x, join}, op.make_output_exemplar(&all, nullptr));
+  return join;
 }
 
 // Whether an input begins within a slice of 32 channels.
@@ -116,11 +137,7 @@ void joins() {
   for (int const priority : {4012, 4102})
     rule(priority, OpV("Concat.tmp", "Axis", "First"), ALWAYS, renamed("Concat"));
 
-  // Thin bands are joined one by one, so that not all of them wait for the last.
-  Tree const others = OP_ITER(Op("Concat", "Axis"), "I", 2, N_INPUTS("*"), each_input());
-  rule(5002, join,
-       CONST_INT("Axis", 0) == 1 && DIM("First", 1) <= 2 && N_INPUTS("*") > 3 && PRED(exceeds_vtcm, "*"),
-       Op("Concat", "Axis", "First", ResizeDim(1, DIM("*", 1) - DIM("First", 1), others)));
+  rule(5002, join, CONST_INT("Axis", 0) == 1, one_by_one);
 }
 
 }  // namespace

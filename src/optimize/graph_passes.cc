@@ -61,12 +61,12 @@ uint32_t switched_off(optim_config const& config) {
 }
 
 // Tells a rewriting that would never end: there, nodes are made in place of others that were made in place of
-// others, and so on. What travels along a chain of ops is made anew for each of them, so a sound pass may do
-// that as often as the graph has nodes.
+// others, and so on. What travels along a chain of ops is made anew for each of them, and an op with many
+// inputs perhaps for each of those, so a sound pass may do that as often as there are nodes or inputs.
 class Generations {
  public:
   explicit Generations(Graph const& g)
-      : graph_(g), first_made_(g.next_id), most_(1000 + 2 * g.opdefs.size()) {}
+      : graph_(g), first_made_(g.next_id), most_(Replacement::most_inputs + 2 * g.opdefs.size()) {}
 
   // All nodes made since the last call are there for one that is replaced.
   void add(OpRef replaced) {

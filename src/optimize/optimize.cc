@@ -32,20 +32,20 @@ uint64_t MemoryLimit::usual_bytes() {
 }
 
 MemoryLimit::MemoryLimit(Graph const& g, uint64_t bytes)
-    : graph_(g), at_first_(bytes_in_use()), most_(bytes), left_(bytes) {}
+    : graph_(g), first_made_(g.next_id), most_(bytes), left_(bytes) {}
 
 uint64_t MemoryLimit::bytes_in_use() const {
   uint64_t bytes = 0;
-  for (auto const& [id, entry] : graph_.opdefs)
-    if (entry.def)
-      bytes += bytes_per_node + entry.def->inputs.size() * bytes_per_input + entry.def->const_data_len();
+  for (auto at = graph_.opdefs.rbegin(); at != graph_.opdefs.rend() && at->first >> 32 >= first_made_; ++at) {
+    OpDef const& def = *at->second.def;
+    bytes += bytes_per_node + def.inputs.size() * bytes_per_input + def.const_data_len();
+  }
   return bytes;
 }
 
 void MemoryLimit::take(uint64_t bytes) {
   if (bytes > left_) {
-    uint64_t const in_use = bytes_in_use(), grown = in_use - std::min(at_first_, in_use);
-    left_ = most_ - std::min(grown, most_);
+    left_ = most_ - std::min(bytes_in_use(), most_);
     bool const full = left_ < most_ / 8;  // else there would be a count for every few nodes
     if (full || bytes > left_) throw std::length_error("rewriting takes too much memory");
   }

@@ -242,6 +242,16 @@ TEST(SlicesAndJoins, JoinsOfFewChannelsAreCut) {
   }
 }
 
+// As long as the rest doesn't fit into VTCM, where two rows take as much as eight.
+TEST(SlicesAndJoins, ThinBandsAreJoinedOneByOne) {
+  test::Rewriting rewritten(concat_lowering_rules);
+  rewritten.leaf("x", image(2, 8));
+  rewritten.vtcm_size = 4 * 8 * 8 * 32;
+  auto const join = [](int rows) { return Op("Concat", number(1), Trees(rows / 2, "x")); };
+  EXPECT_EQ(rewritten(join(10), image(10, 8)), "Concat(1, x, Concat(1, x, Concat(1, x, x, x)))");
+  EXPECT_NO_THROW(rewritten(join(6000), image(6000, 8))) << "takes too much memory";
+}
+
 TEST(SlicesAndJoins, ThreeProductsWithOneChannelBecomeOne) {
   struct Outputs {
     OutputDef x, a, c, join;  // the constants are a, a and c
