@@ -26,7 +26,7 @@ std::set<string_tag_t> const to_come = {
 // Nodes that a pattern describes, with whatever outputs.
 class Example {
  public:
-  Example(Graph& g, unsigned seed) : graph_(g), random_(seed), constants_(seed % 3) {}
+  Example(Graph& g, unsigned seed) : graph_(g), random_(seed), constants_(seed % 3), rare_(seed >= 1000) {}
 
   OpRef make(Tree const& t) {
     if (auto const known = bound_.find(t.tag); !t.tag.empty() && known != bound_.end()) return known->second;
@@ -47,6 +47,8 @@ class Example {
     std::vector<int32_t> values(4 * columns, one_of({0, 1, 2, 3}));
     if (one_of({false, true}))  // ranges of one element: begin, end and stride
       for (uint32_t i = 0; i < values.size(); ++i) values[i] = i % columns == 1 || i % columns == 2;
+    if (rare_ && one_of({false, true}))  // an order of the axes
+      for (uint32_t i = 0; i < values.size(); ++i) values[i] = std::array{0, 3, 1, 2}[i % columns % 4];
     OpRef const id = graph_.new_id({});
     graph_.internal_const_node(id, {4, Int32, {1, 1, 4, columns}}, values.data(), 4 * values.size());
     return id;
@@ -72,6 +74,7 @@ class Example {
   std::mt19937 random_;
   enum : unsigned { none, all, some };
   unsigned const constants_;  // rather than ops, as operands
+  bool const rare_;           // what few rules look for comes late
   std::map<string_tag_t, OpRef> bound_;
 };
 
