@@ -5,6 +5,7 @@
 #include "include/op_unit.h"
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
+#include "internal_includes/patches.h"
 #include "internal_includes/scalar_operand.h"
 
 using cls::Int32, cls::PlainFloat;
@@ -96,20 +97,18 @@ struct Sums {
 template <class Code> int add_up(Tensor& out, view const& in) {
   auto const [images, rows, columns, depth] = in.size;
   if (!contains(out, {}, {images, 1, words, depth})) return status::error;
-  uint32_t const across = std::clamp(columns, 1u, Sums::most), down = Sums::most / across;
   for (uint32_t image = 0; image < images; ++image)
     for (uint32_t d = 0; d < depth; d += Sums::channels) {
       Sums sums;
       Code pixels[Sums::most * Sums::channels] = {};  // channels that there are not stay 0
       void* buffer = pixels;
       uint32_t const n = std::min(Sums::channels, depth - d);
-      for (uint32_t h = 0; h < rows; h += down)
-        for (uint32_t w = 0; w < columns; w += across) {
-          coords const size = {1, std::min(down, rows - h), std::min(across, columns - w), n};
-          view const dense = kernels::flat(&buffer, sizeof(Code), {1, size[1], size[2], Sums::channels});
-          copy(range(dense, 3, 0, n), part(in, {image, h, w, d}, size));
-          sums.add(pixels, size[1] * size[2]);
-        }
+      view const channels = part(in, {image, 0, 0, d}, {1, rows, columns, n});
+      each_patch(channels.size, Sums::most, [&](coords start, coords size) {
+        view const dense = kernels::flat(&buffer, sizeof(Code), {1, size[1], size[2], Sums::channels});
+        copy(range(dense, 3, 0, n), part(channels, start, size));
+        sums.add(pixels, size[1] * size[2]);
+      });
       sums.store(view_of(out), image, d);
     }
   return 0;

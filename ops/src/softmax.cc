@@ -5,16 +5,17 @@
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
 #include "internal_includes/lookup_table.h"
+#include "internal_includes/patches.h"
 #include "kernels/quantize.h"
 
 using cls::QuantUint8;
 
 namespace {
 
-// The exponentials are stored before they are scaled, so codes round twice.
+// Where a pixel has more channels than fit into the buffer, their exponentials are worked out twice.
 int softmax_in_reals(values const& out, values const& in, float beta) {
   if (out.at.size != in.at.size) return status::error;
-  constexpr uint32_t most = 256;  // channels at once
+  constexpr uint32_t most = 1024;  // channels at once
   auto const [images, rows, columns, depth] = in.at.size;
   auto const foremost = beta < 0 ? fminf : fmaxf;  // of the largest share
 
@@ -28,14 +29,17 @@ int softmax_in_reals(values const& out, values const& in, float beta) {
       read_channels(in, c, n, x);
       for (uint32_t i = 0; i < n; ++i) first = foremost(first, x[i]);
     });
+    auto const exponentials = [&](coords c, uint32_t n) {
+      if (depth > most) read_channels(in, c, n, x);
+      for (uint32_t i = 0; i < n; ++i) x[i] = expf((x[i] - first) * beta);
+    };
     each_part([&](coords c, uint32_t n) {
-      read_channels(in, c, n, x);
-      for (uint32_t i = 0; i < n; ++i) sum += x[i] = expf((x[i] - first) * beta);
-      write_channels(out, c, n, x);
+      exponentials(c, n);
+      for (uint32_t i = 0; i < n; ++i) sum += x[i];
     });
     float const share = 1 / sum;
     each_part([&](coords c, uint32_t n) {
-      read_channels(out, c, n, x);
+      if (depth > most) exponentials(c, n);
       for (uint32_t i = 0; i < n; ++i) x[i] *= share;
       write_channels(out, c, n, x);
     });
@@ -53,40 +57,26 @@ template <class Code> int softmax_of_codes(LayoutTensor& out, LayoutTensor const
   return 0;
 }
 
-// The exponentials are worked out twice, once for their sum: that is faster than storing them.
+// By way of a flat buffer that stays in the cache.
 int softmax_in_croutons(LayoutTensor& out, LayoutTensor const& in, float beta) {
   kernels::view const to = view_of(out), from = view_of(in);
+  constexpr uint32_t most = 8192;  // elements at once
+  uint32_t const depth = from.size[3];
+  if (depth > most) return softmax_in_reals(out, in, beta);
   if (to.size != from.size) return status::error;
-  auto const [images, rows, columns, depth] = from.size;
-  constexpr uint32_t most = 32;  // channels of a block
-  float const scale = in.interface_scale() * beta;
-  kernels::softmax_exponential<uint8_t> const exponential(scale);
-  uint8_t const flip = scale < 0 ? 255 : 0;
-  kernels::quantize_f_to_b const to_code(1, out.interface_offset());
+  if (empty(from)) return 0;
 
-  kernels::each_coords({images, rows, columns, 1}, [&](coords pixel) {
-    auto const each_part = [&](auto f) {
-      for (coords c = pixel; c[3] < depth;) {
-        uint32_t const side_by_side =
-            std::min(stride_from(to, 3, c[3]).count, stride_from(from, 3, c[3]).count);
-        uint32_t const n = std::min({side_by_side, depth - c[3], most});
-        f(to.at<uint8_t>(c), from.at<uint8_t const>(c), n);
-        c[3] += n;
-      }
-    };
-    uint8_t largest = 0;
-    each_part([&](uint8_t*, uint8_t const* x, uint32_t n) {
-      for (uint32_t i = 0; i < n; ++i) largest = kernels::greater_of<uint8_t>(largest, x[i] ^ flip);
-    });
-    float sums[most] = {}, sum = 0;
-    each_part([&](uint8_t*, uint8_t const* x, uint32_t n) {
-      for (uint32_t i = 0; i < n; ++i) sums[i] += exponential(largest - (x[i] ^ flip));
-    });
-    for (float const part : sums) sum += part;
-    float const steps = out.interface_scale_recip() / sum;
-    each_part([&](uint8_t* share, uint8_t const* x, uint32_t n) {
-      for (uint32_t i = 0; i < n; ++i) share[i] = to_code(exponential(largest - (x[i] ^ flip)) * steps);
-    });
+  uint8_t codes[most];
+  float shares[most];
+  void* buffer = codes;
+  kernels::quantize_f_to_b const to_code(out.interface_scale(), out.interface_offset());
+  each_patch(from.size, most / depth, [&](coords start, coords size) {
+    kernels::view const dense = kernels::flat(&buffer, 1, size);
+    uint32_t const pixels = size[1] * size[2];
+    copy(dense, part(from, start, size));
+    kernels::softmax_fast_f(shares, codes, in.interface_scale() * beta, depth, pixels);
+    kernels::run(to_code, pixels * depth, codes, shares);
+    copy(part(to, start, size), dense);
   });
   return 0;
 }

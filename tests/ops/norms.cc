@@ -1,4 +1,5 @@
 // Normalisations by batch, instance, layer and neighbours.
+#include "tests/support/ops.h"
 #include "tests/support/surroundings.h"
 
 namespace test {
@@ -139,6 +140,51 @@ TEST(LayerNorm, MeasuresChannelsBySums) {
       }
     }
   }
+}
+
+// Extents from a stored graph.
+TEST(Norms, RefuseWhatDoesNotFit) {
+  using namespace cls;
+  Ops t;
+  auto const expect_error = [&](char const* name, std::vector<Tensor const*> const& operands, coords out,
+                                DType type) {
+    OpPtr const op = t.make_op(name, operands, {t.def(out, type)});
+    ASSERT_TRUE(op) << name;
+    EXPECT_NE(t.run(*op), 0) << name << testing::PrintToString(out);
+  };
+  coords const size = {2, 3, 4, 5};
+  Tensor const &blocks = t.make<QUint8Crouton>(size), &codes = t.make<QuantUint8>(size),
+               &floats = t.make<PlainFloat>(size), &number = t.make<PlainFloat>({1, 1, 1, 1}),
+               &weights = t.make<QuantInt16>({1, 1, 1, 10}), &bias = t.make<QuantInt32>({1, 1, 1, 5});
+  expect_error("Batchnorm", {&floats, &number, &number}, {2, 4, 3, 5}, DType::Float32);
+  expect_error("Batchnorm.opt", {&codes, &codes, &bias}, {3, 3, 4, 5}, DType::QUint8);
+  char const* const by_channel = "Batchnorm.w1x1x1xd.opt";
+  expect_error(by_channel, {&blocks, &t.make<QuantInt16>({1, 1, 1, 9}), &bias}, size, DType::QUint8);
+  expect_error(by_channel, {&blocks, &weights, &t.make<QuantInt32>({1, 1, 1, 4})}, size, DType::QUint8);
+  expect_error("bn.preprocess_batchnorm_weight", {&codes}, {2, 3, 4, 9}, DType::QInt16);
+  Tensor const *const zero = t.integer(0), *const one = t.scalar(1);
+  expect_error("bn.preprocess_batchnorm_bias", {&bias, &codes, zero, zero, one}, {1, 1, 1, 32},
+               DType::QInt32);
+  expect_error("bn.preprocess_batchnorm_bias", {&bias, &codes, zero, zero, one}, {2, 3, 4, 4}, DType::QInt32);
+
+  expect_error("InstanceNorm", {&floats, &t.make<PlainFloat>({1, 1, 1, 0}), &number, &number}, size,
+               DType::Float32);
+  expect_error("InstanceNorm.SumAndSquares_Tile", {&blocks}, {2, 1, 3, 32}, DType::Int32);
+  expect_error("InstanceNorm.SumAndSquares_Tile", {&blocks}, {1, 1, 4, 32}, DType::Int32);
+  std::vector<Tensor const*> sums = {
+      &t.make<Int32>({1, 1, 3, 32}), &number, &number, &number, one, zero, one, zero};
+  expect_error("InstanceNorm.ReduceParams", sums, {1, 1, 2, 32}, DType::Float32);
+  sums[0] = &t.make<Int32>({1, 1, 4, 32});
+  expect_error("InstanceNorm.ReduceParams", sums, {1, 1, 2, 31}, DType::Float32);
+  expect_error("InstanceNorm.Apply", {&blocks, &t.make<PlainFloat>({1, 1, 2, 32})}, size, DType::QUint8);
+
+  Tensor const& none = t.make<Int32>({1, 1, 1, 0});
+  expect_error("LRN", {&blocks, &none, &number, &number, &number, zero}, size, DType::QUint8);
+  expect_error("layernorm_2d_quant_va_normvals", {one, zero, one, one, &t.make<Int32>({1, 1, 2, 5})},
+               {1, 1, 2, 1023}, DType::Int32);
+  expect_error("layernorm_2d_quant_va_normvals_reshaped",
+               {one, zero, one, one, &t.make<Int32>({1, 1, 2, 5}), &t.make<Int32>({1, 1, 2, 4})},
+               {1, 1, 2, 32}, DType::Int32);
 }
 
 }  // namespace

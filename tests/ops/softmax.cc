@@ -1,4 +1,5 @@
 // Softmax over the channels, in every form that it takes.
+#include "tests/support/ops.h"
 #include "tests/support/surroundings.h"
 
 namespace test {
@@ -29,7 +30,7 @@ OpCase softmax(coords size, Format const& in, Format const& out, float beta = 1)
 
 TEST(Softmax, IsRightEverywhere) {
   for (coords const& size :
-       {coords{1, 1, 1, 10}, {2, 9, 7, 2}, {1, 3, 300, 5}, {1, 9, 5, 130}, {1, 2, 40, 300}})
+       {coords{1, 1, 1, 10}, {2, 9, 7, 2}, {1, 3, 300, 5}, {1, 9, 5, 130}, {1, 2, 40, 300}, {1, 1, 2, 1100}})
     for (auto const& [in, out] : std::vector<std::pair<Format, Format>>{{floats, floats},
                                                                         {halves, halves},
                                                                         {bytes, shares},
@@ -40,6 +41,33 @@ TEST(Softmax, IsRightEverywhere) {
       expect_right_everywhere(softmax(size, in, out));
   for (Format const& f : {floats, bytes})
     expect_right_everywhere(softmax({1, 4, 5, 6}, f, f.type == DType::QUint8 ? shares : floats, -0.5f));
+}
+
+// The largest exponential is far beyond these codes, no share is.
+TEST(Softmax, TakesEncodingsForSmallShares) {
+  constexpr Format small = {DType::QInt8, {0x1p-12f, -128}};
+  expect_right_everywhere(softmax({1, 1, 2, 300}, signed_bytes, small, 0.25f));
+}
+
+// Extents from a stored graph.
+TEST(Softmax, RefusesWhatDoesNotFit) {
+  Ops t;
+  auto const expect_error = [&](char const* name, std::vector<Tensor const*> const& operands, coords out,
+                                DType type) {
+    OpPtr const op = t.make_op(name, operands, {t.def(out, type)});
+    ASSERT_TRUE(op) << name;
+    EXPECT_NE(t.run(*op), 0) << name;
+  };
+  Tensor const *const beta = t.scalar(1), &table = t.make<cls::QuantUint8>({1, 1, 1, 256});
+  expect_error("Softmax", {&t.make<cls::QuantUint8>({1, 3, 4, 5}), beta}, {1, 3, 4, 6}, DType::Float32);
+  expect_error("Softmax", {&t.make<cls::PlainFloat>({1, 3, 4, 5}), beta}, {1, 4, 3, 5}, DType::Float32);
+  expect_error("Softmax_Crouton", {&t.make<cls::QUint8Crouton>({1, 3, 4, 5}), beta}, {1, 9, 4, 5},
+               DType::QUint8);
+  Tensor const &pairs = t.make<cls::QuantUint8>({1, 3, 4, 2}),
+               &triples = t.make<cls::QuantUint8>({1, 2, 4, 3});
+  expect_error("Softmax.d2", {&pairs, beta, &t.make<cls::QuantUint8>({1, 1, 1, 255})}, {1, 3, 4, 2},
+               DType::QUint8);
+  expect_error("Softmax.d2", {&triples, beta, &table}, {1, 2, 4, 3}, DType::QUint8);
 }
 
 TEST(Softmax, OfManyChannelsStaysInCroutons) {
