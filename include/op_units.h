@@ -61,6 +61,9 @@ void q_elementwise_ops();
 void table_activation_ops();
 void table_lookup_ops();
 void relu_ops();
+void clamp_ops();
+void prelu_ops();
+void prelu_opt_ops();
 // ---- Pooling and resizing
 void maxpool_ops();
 void decimate_ops();
@@ -146,6 +149,9 @@ void q_elementwise_rules();
 void table_activation_rules();
 void table_lookup_rules();
 void relu_rules();
+void clamp_rules();
+void prelu_rules();
+void prelu_opt_rules();
 // ---- Pooling and resizing
 void maxpool_rules();
 void decimate_rules();
@@ -239,6 +245,9 @@ inline constexpr OpUnit op_units[] = {
     {table_activation_ops, rules::table_activation_rules},
     {table_lookup_ops, rules::table_lookup_rules},
     {relu_ops, rules::relu_rules},
+    {clamp_ops, rules::clamp_rules},
+    {prelu_ops, rules::prelu_rules},
+    {prelu_opt_ops, rules::prelu_opt_rules},
     // ---- Pooling and resizing
     {maxpool_ops, rules::maxpool_rules},
     {decimate_ops, rules::decimate_rules},

@@ -65,6 +65,35 @@ struct prelu_u16 {
   }
 };
 
+// The same as prelu_u8 for 16 bits, with a slope for each element. The fields are stored in this order: don't
+// change it.
+struct prelu_u16_each {
+  int32_t above, below, above_shift, unused = 0, zero_in, zero_out, zero_slope;
+  // The product of a code and its slope takes 33 bits. Moved by `centre` it has 32, from which `start` brings
+  // it back; so `below` counts in eighths of a code, of which `end` is the zero.
+  int32_t start, end;
+
+  prelu_u16_each() = default;
+  prelu_u16_each(int32_t m_above, int32_t m_below, int32_t shift, int32_t in, int32_t out, int32_t slope)
+      : above(m_above), below(m_below), above_shift(shift), zero_in(in), zero_out(out), zero_slope(slope) {
+    int32_t const centre = 32768 - in - (2 * in - 65535) * (slope - 32768);
+    start = int32_t(uint32_t(centre) + uint32_t(slope) * uint32_t(in));
+    end = int32_t(8 * uint32_t(out) - uint32_t(times(centre, below)));
+  }
+  uint16_t operator()(uint16_t x, uint16_t slope) const {
+    uint32_t const zero = uint16_t(zero_in), zeros = uint16_t(zero_slope);
+    int32_t const product = int32_t(x * uint32_t(slope) + uint32_t(start) - (x * zeros + slope * zero));
+    int64_t const eighths = times(product, below) + end;
+    int const d = greater_of(int(x) - int(zero), 0), shift = std::clamp(above_shift, 0, 15);
+    int64_t const up = times(d << shift, above) + uint16_t(zero_out);
+    int64_t const code = x >= zero ? up : (eighths + 4) >> 3;
+    return uint16_t(lesser_of(greater_of(code, int64_t(0)), int64_t(65535)));
+  }
+
+ private:
+  static int64_t times(int32_t x, int32_t factor) { return (int64_t(x) * factor + (1 << 30)) >> 31; }
+};
+
 // (x * weight + bias) * scale. Where weights are stored twice for each channel, every second will do:
 // range(weights, 3, 0, depth, 2).
 template <class T> class batchnorm_w1 {

@@ -70,8 +70,8 @@ void table_activation_rules() {
   Cond const one_slope =
       DIM("Alpha", 0) == 1 && DIM("Alpha", 1) == 1 && DIM("Alpha", 2) == 1 && DIM("Alpha", 3) == 1;
   rule(2001, Op("Quantize", leaky), ALWAYS, leaky);
-  rule(2002, leaky, DTYPE("X") == QUint8, table_lookup("X", "LeakyRelu_TableGen", "Alpha"));
-  rule(2002, leaky, !one_slope || DTYPE("X") != QUint8, Op("PRelu", "X", "Alpha"));
+  rule(2002, leaky, bytes, table_lookup("X", "LeakyRelu_TableGen", "Alpha"));
+  rule(2002, leaky, !one_slope || !bytes, Op("PRelu", "X", "Alpha"));
 }
 
 }  // namespace rules

@@ -20,7 +20,6 @@ std::set<string_tag_t> const to_come = {
     pelk::make_opname("BiasAdd"),
     pelk::make_opname("Decimate"),
     pelk::make_opname("Mul_flat"),
-    pelk::make_opname("PRelu"),
 };
 
 // Nodes that a pattern describes, with whatever outputs.

@@ -1,0 +1,71 @@
+// Slopes below 0, and clamps whose limits are operands.
+#include "tests/support/surroundings.h"
+
+namespace test {
+namespace {
+
+float sloped(Nodes const& in, coords c) {
+  float const x = in[0].at(c);
+  for (int i = 0; i < 4; ++i)
+    if (in[1].size[i] == 1) c[i] = 0;
+  return x < 0 ? x * in[1].at(c) : x;
+}
+
+TEST(Slopes, ScaleWhatLiesBelowZero) {
+  coords const image = {2, 9, 13, 37};
+  Format const slopes_8 = {DType::QUint8, {0.0078125f, 20}}, slopes_16 = {DType::QUInt16, {0x1p-13f, 1000}};
+  struct Case {
+    Format in, out, slopes;
+    float tolerance;
+  };
+  for (Case const& f : {Case{floats, floats, floats, 0},
+                        {bytes, bytes, slopes_8, 0},
+                        {bytes, finer_bytes, slopes_8, 0},
+                        {bytes, bytes, floats, 0},
+                        {bytes, words, floats, 0},
+                        {words, words, floats, 1},
+                        {words, words, slopes_16, 1},
+                        {words, finer_words, slopes_16, 2},
+                        {finer_words, words, floats, 1}})
+    for (coords const& slopes : {coords{1, 1, 1, 1}, {1, 1, 1, 37}, {1, 9, 13, 37}, {1, 9, 1, 1}})
+      for (bool const constant_slopes : {true, false}) {
+        auto const operand =
+            constant_slopes ? constant(slopes, f.slopes, -0.1f, 1.5f) : data(slopes, f.slopes, -0.1f, 1.5f);
+        expect_right_everywhere({"TKA_Prelu",
+                                 {data(image, f.in), operand},
+                                 {{image, f.out, sloped}},
+                                 {.tolerance = f.tolerance}});
+      }
+}
+
+// The names of the ops that it becomes.
+std::set<std::string> forms(Operand const& in, Operand const& slopes) {
+  auto const made =
+      ops_made({"TKA_Prelu", {in, slopes}, {{in.node.size, in.node.format, sloped}}}, Place::vtcm);
+  return {made.begin(), made.end()};
+}
+
+TEST(Slopes, OfCodesAreTakenInFixedPoint) {
+  coords const image = {1, 9, 13, 37}, channels = {1, 1, 1, 37};
+  EXPECT_TRUE(forms(data(image, bytes), constant(channels, bytes)).contains("prelu.opt"));
+  EXPECT_TRUE(forms(data(image, words), constant(image, words)).contains("prelu.opt"));
+  EXPECT_TRUE(forms(data(image, words), constant(channels, floats)).contains("FastPRelu.tcm"));
+}
+
+Operand flat_number(float x) { return constant({1, 1, 1, 1}, floats, std::vector{x}); }
+
+TEST(Limits, HoldEverywhere) {
+  coords const image = {2, 9, 13, 37};
+  auto const clamped = [](Nodes const& in, coords c) {
+    return std::clamp(in[0].at(c), in[1].at({}), in[2].at({}));
+  };
+  for (Format const& in : {floats, bytes, words, signed_words, Format{DType::QInt16, {0.01f, 300}}})
+    for (Format const& out : {in, in.type == DType::QInt16 ? Format{DType::QInt16, {0.02f, -5}} : in}) {
+      for (auto const& limit : {scalar, flat_number})
+        expect_right_everywhere(
+            {"Clamp", {data(image, in), limit(-3.25f), limit(6)}, {{image, out, clamped}}});
+    }
+}
+
+}  // namespace
+}  // namespace test
