@@ -204,7 +204,7 @@ class q_div_b {
 class sqrt_u16 {
  public:
   sqrt_u16(float gain, int zero_in, int zero_out)
-      : zero_in_(zero_in), twice_zero_out_(2 * int64_t(zero_out)) {
+      : zero_in_(std::clamp(zero_in, -UINT16_MAX, UINT16_MAX)), twice_zero_out_(2 * int64_t(zero_out)) {
     auto const [mantissa, exponent] = fixed_of(gain);
     mantissa_ = mantissa;
     shift_ = 16 - std::clamp(exponent, -8, 16);
@@ -212,7 +212,8 @@ class sqrt_u16 {
   }
 
   uint16_t operator()(uint16_t code) const {
-    uint32_t const distance = uint32_t(greater_of(int(code) - zero_in_, 0));
+    int const above = greater_of(int(code) - zero_in_, 0);
+    uint32_t const distance = uint32_t(lesser_of(above, UINT16_MAX));
     int const up = (std::countl_zero(distance | 1) - 16) & ~1;
     uint32_t const fraction = distance << up & 0xFFFF;
     int const seed = seeds_[fraction >> 10];

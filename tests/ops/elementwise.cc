@@ -321,17 +321,22 @@ TEST(Elementwise, BadOperandsDoNoHarm) {
       for (uint32_t const words : {0u, 1u, 8u, 8u, 8u}) {
         Ops t;
         t.graph.options.disable_wide_croutons = false;
+        auto const any_encoding = [] {
+          float const steps[] = {0.1f, 0, NAN, 1e30f};
+          int32_t const zeros[] = {7, 0, INT32_MIN, INT32_MAX};
+          return kernels::encoding{steps[up_to(3)], zeros[up_to(3)]};
+        };
         std::vector<Tensor const*> in;
         for (uint32_t i = 0; i < row.signature->count(pelk::Role::in); ++i) {
           pelk::TensorKind const& kind = input_kind(row, i);
           coords const some = {up_to(2), up_to(9), up_to(9), up_to(40)};
           bool const is_param = kind.def && kind.dtype == DType::Int32;
           in.push_back(&t.make(kind.def ? kind : pelk::tensor_kind<cls::QuantUint8>,
-                               is_param ? coords{1, 1, 1, words} : some));
+                               is_param ? coords{1, 1, 1, words} : some, any_encoding()));
         }
         DType const type = output_kind(row).def ? output_kind(row).dtype : DType::QUint8;
         printed_by([&] {
-          OpPtr const op = t.make_op(row, in, {t.def({1, 8, 8, 33}, type, {0.1f, 7})});
+          OpPtr const op = t.make_op(row, in, {t.def({1, 8, 8, 33}, type, any_encoding())});
           if (op) t.run(*op);
           if (op && words < 2 && std::string_view(name).ends_with("_op")) {
             EXPECT_EQ(t.run(*op), 255) << name;
