@@ -70,8 +70,10 @@ void decimate_ops();
 void avgpool_ops();
 void resize_bilinear_ops();
 void resize_bilinear_general_ops();
+void resize_argmax_ops();
 void resizenear_ops();
 void resizenear_opt_ops();
+void bilinear_python_ops();
 // ---- Reductions, normalisations and softmax
 void softmax_ops();
 void reduce_ops();
@@ -158,8 +160,10 @@ void decimate_rules();
 void avgpool_rules();
 void resize_bilinear_rules();
 void resize_bilinear_general_rules();
+void resize_argmax_rules();
 void resizenear_rules();
 void resizenear_opt_rules();
+void bilinear_python_rules();
 // ---- Reductions, normalisations and softmax
 void softmax_rules();
 void reduce_rules();
@@ -254,8 +258,10 @@ inline constexpr OpUnit op_units[] = {
     {avgpool_ops, rules::avgpool_rules},
     {resize_bilinear_ops, rules::resize_bilinear_rules},
     {resize_bilinear_general_ops, rules::resize_bilinear_general_rules},
+    {resize_argmax_ops, rules::resize_argmax_rules},
     {resizenear_ops, rules::resizenear_rules},
     {resizenear_opt_ops, rules::resizenear_opt_rules},
+    {bilinear_python_ops, rules::bilinear_python_rules},
     // ---- Reductions, normalisations and softmax
     {softmax_ops, rules::softmax_rules},
     {reduce_ops, rules::reduce_rules},

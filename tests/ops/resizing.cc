@@ -1,4 +1,6 @@
 // Resizes, by any ratio and with each way to count the pixels.
+#include "tests/support/ops.h"
+#include "tests/support/silence.h"
 #include "tests/support/surroundings.h"
 
 namespace test {
@@ -69,6 +71,122 @@ TEST(Resizing, TakesTheNearestPixel) {
                                  {data(r.in, in), integer(r.corners), integer(r.centres)},
                                  {{r.out(), out, nearest}},
                                  {.tolerance = out.codes == in.codes ? 0.0f : 1.0f}});
+      }
+}
+
+// Twice as large with mirrored edges, and half as large in two ways.
+TEST(Resizing, DoublesAndHalvesBytes) {
+  Silence const no_traces;
+  coords const small = {1, 9, 13, 40}, large = {1, 18, 26, 40};
+  auto const doubled = [&](Nodes const& x, coords c) {
+    // Three quarters of the way from the next pixel but one: beyond the edge, that at the edge.
+    auto const along = [&](uint32_t i, uint32_t n) {
+      uint32_t const nearest = i / 2,
+                     other = i % 2 ? std::min(nearest + 1, n - 1) : std::max(nearest, 1u) - 1;
+      return std::pair(nearest, other);
+    };
+    auto const [y, other_y] = along(c[1], 9);
+    auto const [z, other_z] = along(c[2], 13);
+    auto const at = [&](uint32_t row, uint32_t column) { return x[0].at({c[0], row, column, c[3]}); };
+    return (9 * at(y, z) + 3 * at(y, other_z) + 3 * at(other_y, z) + at(other_y, other_z)) / 16;
+  };
+  Operand const pads = constant({1, 1, 4, 2}, integers, std::vector<float>{0, 0, 1, 1, 1, 1, 0, 0});
+  expect_right_everywhere(
+      {"bilinear_upsample", {data(small, bytes), pads, integer(0), integer(1)}, {{large, bytes, doubled}}});
+
+  auto const mean = [](Nodes const& x, coords c) {
+    auto const at = [&](uint32_t i, uint32_t j) { return x[0].at({c[0], 2 * c[1] + i, 2 * c[2] + j, c[3]}); };
+    return (at(0, 0) + at(0, 1) + at(1, 0) + at(1, 1)) / 4;
+  };
+  auto const first = [](Nodes const& x, coords c) { return x[0].at({c[0], 2 * c[1], 2 * c[2], c[3]}); };
+  coords const odd = {1, 37, 27, 40}, half = {1, 18, 13, 40};
+  std::vector const in_croutons = {Place::croutons, Place::vtcm};
+  for (Format const& out : {bytes, finer_bytes}) {
+    expect_right_everywhere({"bilinear_downsample",
+                             {data(odd, bytes)},
+                             {{half, out, mean}},
+                             {.tolerance = 1, .places = in_croutons}});
+    expect_right_everywhere(
+        {"interleave_downsample", {data(odd, bytes)}, {{half, out, first}}, {.places = in_croutons}});
+  }
+}
+
+TEST(Resizing, FindsTheLargestChannel) {
+  coords const image = {2, 5, 10, 21}, enlarged = {2, 20, 40, 1};
+  auto const table = [](uint32_t in, uint32_t out) {  // four times as large
+    return constant({1, 1, 1, 7}, integers,
+                    std::vector<float>{float(in), float(out), 0x1p30f, 0, 0, 0, float(in)});
+  };
+  auto const largest = [](Nodes const& x, coords c) {
+    auto const code = [&](uint32_t channel) {
+      auto const at = [&](uint32_t row, uint32_t column) {
+        return bytes.code_of(x[0].at({c[0], std::min(row, 4u), std::min(column, 9u), channel}));
+      };
+      uint32_t const y = c[1] / 4, z = c[2] / 4, down = c[1] % 4, along = c[2] % 4;
+      return std::floor(((4 - down) * ((4 - along) * at(y, z) + along * at(y, z + 1)) +
+                         down * ((4 - along) * at(y + 1, z) + along * at(y + 1, z + 1))) /
+                            16 +
+                        0.5f);
+    };
+    uint32_t best = 0;
+    for (uint32_t channel = 1; channel < 21; ++channel)
+      if (code(channel) > code(best)) best = channel;
+    return float(best);
+  };
+  auto const label = [](Nodes const&, coords) { return 7.0f; };
+  auto const labelled = [](float x) { return data({2, 5, 10, 1}, Format{DType::QUint8, {1, 0}}, x, x); };
+  Operand const sevens = labelled(7), unknown = labelled(255);
+  OpCase known = {"ArgmaxResize.depth",
+                  {data(image, bytes), sevens, table(5, 20), table(10, 40)},
+                  {{enlarged, integers, label}}};
+  std::erase(known.details.places, Place::behind_pad);  // which has another label
+  expect_right_everywhere(known);
+  expect_right_everywhere({"ArgmaxResize.depth",
+                           {data(image, bytes), unknown, table(5, 20), table(10, 40)},
+                           {{enlarged, integers, largest}}});
+}
+
+TEST(Resizing, OneWayToCountPixelsIsEnough) {
+  Silence const no_complaints;
+  for (char const* const op : {"TKA_ResizeBilinear", "TKA_ResizeNearestNeighbor"})
+    for (DType const type : {DType::Float32, DType::QUint8}) {
+      Client n;
+      uint32_t const in = n.input({1, 2, 2, 3}, type, {1, 0}), set = n.integer(1);
+      n.output({n.node(op, {in, set, set}, {1, 4, 4, 3}, type, {1, 0})});
+      ASSERT_EQ(n.prepare(), 0);
+      Bytes image(12 * element_size(type)), result(48 * element_size(type));
+      tarsine_nn_tensordef const x = {
+          1, 2, 2, 3, image.data(), uint32_t(image.size()), uint32_t(image.size()), uint32_t(type)};
+      tarsine_nn_tensordef y = {1, 4, 4, 3, result.data(), uint32_t(result.size()), 0, uint32_t(type)};
+      EXPECT_TRUE(failed(n.graph().execute({&x, 1}, {&y, 1}))) << op;
+    }
+}
+
+// A stored graph may hold any tables.
+TEST(Resizing, NoTableLeadsOutOfTheImage) {
+  std::minstd_rand random;
+  for (char const* const op :
+       {"ResizeBilinear_slice", "ResizeBilinear_slice.tcm", "ResizeNear_slice", "ResizeNear_slice.tcm"})
+    for (Row const& row : rows(op))
+      for (int i = 0; i < 50; ++i) {
+        Ops t;
+        pelk::TensorKind const& kind =
+            input_kind(row).def ? input_kind(row) : pelk::tensor_kind<cls::PlainFloat>;
+        t.graph.options.disable_wide_croutons = false;
+        Tensor const& in = t.make(kind, {1, 5, 7, 33}, {});
+        auto const table = [&](uint32_t outputs) -> Tensor const* {
+          auto& words = t.make<cls::Int32>({1, 1, 1, 7});
+          for (uint32_t word = 0; word < 7; ++word)
+            *view_of(words).at<uint32_t>({0, 0, 0, word}) = word == 1 ? outputs : random() * 2 + random() % 2;
+          return &words;
+        };
+        auto const status = [&](uint32_t height) {
+          OutputDef out = t.like(in);
+          out.max_sizes[1] = 9, out.max_sizes[2] = 12;
+          return t.run(*t.make_op(row, {&in, table(height), table(12)}, {out}));
+        };
+        ASSERT_EQ(status(9), 0) << op;
+        ASSERT_TRUE(failed(status(8))) << op;
       }
 }
 
