@@ -236,6 +236,18 @@ Tree as_convolution(std::string_view weights) {
   return Op("ConvLayer_valid", "Activations", full_weights(weights), "Stride", "Bias", "Scale");
 }
 
+// On the vector unit the output's code of 0 is part of a sum of 32 bits. Where a channel counts in very small
+// steps, codes of 16 bits have no room there.
+bool offsets_fit(Context c, OpRef scale) {
+  static Tag const in = "Activations", weights = "Weights", out = "*";
+  OutputDef const &to = c.outdef(c.lookup(out)), &channels = c.outdef(scale);
+  float const step = c.outdef(c.lookup(in)).stepsize * c.outdef(c.lookup(weights)).stepsize / to.stepsize;
+  for (uint32_t i = 0; i < channels.max_sizes[3]; ++i)
+    if (float(to.zero_offset) > 0x1p30f * step * or_one(c.getconst_float(scale, int(i)))) return false;
+  return true;
+}
+Cond const suits_vector_unit = DTYPE("Activations") == QUint8 || PRED(offsets_fit, "Scale");
+
 void on_vector_unit() {
   // The constants, each from those before.
   Size const groups = ROUNDUP(DIM("Bias", 3), 32);
@@ -258,7 +270,8 @@ void on_vector_unit() {
   // Where the encoding does not clamp, the activation of a layer stays behind it.
   Cond const odd_or_square = DTYPE("Activations") == QUint8 || rows == columns;
   Cond const takes = codes && DTYPE("*") == DTYPE("Activations") && (strides_are(1) || strides_are(2)) &&
-                     rows >= 3 && rows <= 7 && columns >= 3 && columns <= 7 && one_filter && odd_or_square;
+                     rows >= 3 && rows <= 7 && columns >= 3 && columns <= 7 && one_filter && odd_or_square &&
+                     suits_vector_unit;
   Tree const on = Op("DepthwiseConvLayer_valid.opt.tmp", "Activations", "Weights", "Stride", "Bias", total);
   rule(4000, Op("DepthwiseConvLayer_valid", layer), takes, on);
   rule(4000, Op("DepthwiseConvLayer_valid_relu", layer), takes && clamped_by_encoding("*", 0.0f), on);
@@ -315,8 +328,9 @@ void depthwise_conv_rules() {
   rule(2001, conv, codes && strides_are(1) && rows + columns < 64 && one_filter,
        as_convolution("DepthwiseConvLayer.opt.conv_weights"));
   rule(4000, conv,
-       codes && DTYPE("Activations") == QUint8 && strides_are(2) && (columns > 7 || rows > 7) &&
-           columns < 17 && rows < 17 && one_filter,
+       codes && strides_are(2) && rows < 17 && one_filter &&
+           ((DTYPE("Activations") == QUint8 && (columns > 7 || rows > 7) && columns < 17) ||
+            (!suits_vector_unit && columns < 9)),
        as_convolution("DepthwiseConvLayer.opt.conv_weights"));
   on_vector_unit();
 

@@ -70,7 +70,7 @@ void relu_ops() {
   op<relu_impl<PlainFloat>>("Relu", SNAIL);
   op<relu_minmax_impl<Tensor, Tensor>>("ReluMinMax");
   each_class<PlainFloat, QUint8Crouton, QUint8Crouton_TCM, QuantUint8, QuantUint8_TCM, QUint16Crouton,
-             QUint16Crouton_TCM>(
+             QUint16Crouton_TCM, QUint8WideCrouton, QUint8WideCrouton_TCM>(
       []<class T>() { op<relu_minmax_impl<T, Tensor>>("ReluMinMax", SNAIL, uses_zel); });
   op<relu_tablegen_impl>("Relu_TableGen");
 }

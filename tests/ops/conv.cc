@@ -117,6 +117,30 @@ TEST(Convolutions, DepthwiseOnesAreRightEverywhere) {
   }
 }
 
+// Trained networks have channels that hardly count.
+TEST(Convolutions, OfChannelsWithTinyScales) {
+  auto const with_tiny_scales = [](OpCase c) {
+    Operand& scale = c.operands[4];
+    scale.node.values = std::vector<float>(scale.node.size[3], 0.5f);
+    scale.node.values[3] = 0x1p-9f;
+    scale.node.values[5] = 1e-9f;
+    return c;
+  };
+  for (uint32_t const stride : {1, 2}) {
+    coords const out = {1, 12 / stride, 14 / stride, 40};
+    Layer const full = {{1, 14, 16, 20}, {3, 3, 20, 40}, out, stride, stride},
+                own = {{1, 14, 16, 40}, {3, 3, 40, 1}, out, stride, stride};
+    for (auto const& [in, sum, tolerance] :
+         {std::tuple(finer_bytes, sums, 1), {finer_words, long_sums, 24}}) {
+      for (OpCase c :
+           {layer("ConvLayer_valid", full, in, weight_codes, sum), depthwise(own, in, weight_codes, sum)}) {
+        c.details.tolerance = float(tolerance);
+        expect_right_everywhere(with_tiny_scales(c));
+      }
+    }
+  }
+}
+
 // The scales and biases of the matrix unit: for each 32 outputs their scales of 2^-shift, then what turns
 // sums of codes into codes.
 std::vector<float> constants_of(Layer const& l, std::vector<float> const& weights, Format in,
