@@ -93,11 +93,12 @@ template <layout In> struct slice_filters {
     }
   }
 
-  [[gnu::noinline]] void scale_any(sums (&sum)[parts]) const {
-    for (int p = 0; p < parts; ++p) {
-      sum[p] = sum[p] >> before[p];
-      sum[p] = scale[p].usual ? scale[p](sum[p]) : scale[p].in_doubles(sum[p]);
-    }
+  [[gnu::noinline]] void scale_any(sums (&tiles)[tile][parts]) const {
+    for (auto& pixel : tiles)
+      for (int p = 0; p < parts; ++p) {
+        sums const sum = pixel[p] >> before[p];
+        pixel[p] = scale[p].usual ? scale[p](sum) : scale[p].in_doubles(sum);
+      }
   }
 };
 
@@ -108,41 +109,54 @@ template <layout In> class lines {
     pairs part[parts];
   };
 
-  lines(view const& in, coords start, uint32_t count) : in_(in), start_(start), count_(count) {
-    std::fill_n(top_, ring, ~0u);
+  lines(view const& in, coords start, uint32_t count, uint32_t rows)
+      : in_(in), start_(start), count_(count), ring_((rows + 1) / 2 * 2) {
+    std::fill_n(top_, ring_, ~0u);
   }
 
   // Rows y and y + 1.
   pixel const* at(uint32_t y) {
-    uint32_t const i = y % ring;
+    uint32_t const i = y % ring_;
     if (top_[i] != y) zip(line_[i], top_[i] = y);
     return line_[i];
   }
 
  private:
   using words = vec<uint32_t>;
-  static constexpr uint32_t ring = 8, to_signed = In.bytes == 2 ? 0x80008000 : 0;
+  static constexpr uint32_t to_signed = In.bytes == 2 ? 0x80008000 : 0;
   static constexpr uint32_t mixed = In.mixed_cols, mask = ~0u >> (32 - 8 * In.bytes);
 
-  // Where a row goes on from a column, as far as the block does.
+  // A row from one column on, as far as its block goes.
   struct run {
     uint8_t const* pixels;
     uint32_t first_bit;  // in the words of interleaved pixels
   };
-  run run_at(uint32_t y, uint32_t x) const {
-    static constexpr uint8_t zeros[4096] = {};
-    if (y >= in_.size[1]) return {zeros, 0};
-    uint32_t const row = (in_.first[1] + y) % In.mixed_rows, column = (in_.first[2] + x) % mixed;
-    return {in_.at<uint8_t>({start_[0], y - row, x - column, start_[3]}), row * mixed * 8 * In.bytes};
-  }
+  class row {
+   public:
+    row(view const& in, coords at)
+        : exists_(at[1] < in.size[1]), pixels_(in, at), below_((in.first[1] + at[1]) % In.mixed_rows) {}
+    run from(uint32_t x) const {  // not the second of two that are interleaved
+      static constexpr uint8_t zeros[4096] = {};
+      if (!exists_) return {zeros, 0};
+      auto const* const pixel = pixels_[x].address() - below_ * mixed;
+      return {reinterpret_cast<uint8_t const*>(pixel), below_ * mixed * 8 * In.bytes};
+    }
+
+   private:
+    bool exists_;
+    pixel_row<In> pixels_;
+    uint32_t below_;
+  };
 
   [[gnu::noinline]] void zip(pixel* to, uint32_t y) {
     constexpr uint32_t columns = In.extent(2);
     uint32_t const inside = start_[2] < in_.size[2] ? std::min(count_, in_.size[2] - start_[2]) : 0;
+    uint32_t const first = in_.first[2] + start_[2];
+    row const upper(in_, {start_[0], y, start_[2], start_[3]}),
+        lower(in_, {start_[0], y + 1, start_[2], start_[3]});
     for (uint32_t i = 0; i < inside;) {
-      uint32_t const x = start_[2] + i, column = (in_.first[2] + x) % columns;
-      uint32_t const n = std::min(columns - column, inside - i);
-      zip_run(to + i, run_at(y, x), run_at(y + 1, x), column % mixed, n);
+      uint32_t const column = (first + i) % columns, n = std::min(columns - column, inside - i);
+      zip_run(to + i, upper.from(i - column % mixed), lower.from(i - column % mixed), column % mixed, n);
       i += n;
     }
     pixel none;
@@ -173,35 +187,35 @@ template <layout In> class lines {
 
   view const& in_;
   coords const start_;
-  uint32_t const count_;
-  uint32_t top_[ring];  // of the rows in a line
-  pixel line_[ring][(band - 1) * 2 + tile + most_size];
+  uint32_t const count_, ring_;   // the fewer lines, the more of the cache is left
+  uint32_t top_[most_pairs * 2];  // of the rows in a line
+  pixel line_[most_pairs * 2][(band - 1) * 2 + tile + most_size];
 };
 
-// The codes of a pixel, 32 bits for each channel, at its place.
-template <layout In, class Pixel>
-[[gnu::always_inline]] inline void store_codes(Pixel to, sums const (&codes)[parts]) {
-  if constexpr (sizeof(*to.address()) == 1) {
-    static constexpr auto order = [] {
-      std::array<int32_t, lanes> of = {};
-      for (int i = 0; i < lanes; ++i) {
-        int const part = (i % 4 + i % 4 / 2 * (parts - 4)) % parts;
-        int const four = channel_of<In>(part, i / 4 * 4) / 4;
-        if (four < 8 && (parts == 4 || i % 4 < 2)) of[four] = i;
-      }
-      return of;
-    }();
-    auto const low = pack(codes[0], codes[1]), high = pack(codes[parts - 2], codes[parts - 1]);
-    auto const mixed = sums(pack_codes(low, high)), pixel = __builtin_shuffle(mixed, load<sums>(&order));
-    std::memcpy(to.address(), &pixel, 32);
-  } else {
-    sums saturated[parts];
-    unrolled<parts>([&](auto p) {
-      sums const zero = {}, most = zero + UINT16_MAX, positive = codes[p] > zero ? codes[p] : zero;
-      saturated[p] = positive < most ? positive : most;
-    });
-    to.store(std::bit_cast<x32<int32_t>>(saturated));
-  }
+// From the sums of a pixel to its 32 codes, at an address.
+template <layout In> [[gnu::always_inline]] inline void store_codes(uint8_t* to, sums const (&codes)[parts]) {
+  static constexpr auto order = [] {
+    std::array<int32_t, lanes> of = {};
+    for (int i = 0; i < lanes; ++i) {
+      int const part = (i % 4 + i % 4 / 2 * (parts - 4)) % parts;
+      int const four = channel_of<In>(part, i / 4 * 4) / 4;
+      if (four < 8 && (parts == 4 || i % 4 < 2)) of[four] = i;
+    }
+    return of;
+  }();
+  auto const low = pack(codes[0], codes[1]), high = pack(codes[parts - 2], codes[parts - 1]);
+  auto const mixed = sums(pack_codes(low, high)), pixel = __builtin_shuffle(mixed, load<sums>(&order));
+  std::memcpy(to, &pixel, 32);
+}
+
+// Those of 16 bits are interleaved with their neighbours'.
+[[gnu::always_inline]] inline void store_codes(crouton_pixel<tall_16> const& to, sums const (&codes)[parts]) {
+  sums saturated[parts];
+  unrolled<parts>([&](auto p) {
+    sums const zero = {}, most = zero + UINT16_MAX, positive = codes[p] > zero ? codes[p] : zero;
+    saturated[p] = positive < most ? positive : most;
+  });
+  to.store(std::bit_cast<x32<int32_t>>(saturated));
 }
 
 // `columns` output columns from `start` on, in all rows and one slice. A line has them `gap` apart.
@@ -209,7 +223,7 @@ template <layout Out, layout In, uint32_t gap>
 void convolve_band(view const& out, view const& in, dwconv_filter const f, slice_filters<In> const& filters,
                    coords start, uint32_t columns) {
   uint32_t const whole = (columns + tile - 1) / tile * tile;
-  lines<In> rows(in, {start[0], 0, start[2] * f.stride_w, start[3]}, (whole - 1) * gap + f.size);
+  lines<In> rows(in, {start[0], 0, start[2] * f.stride_w, start[3]}, (whole - 1) * gap + f.size, f.size);
   for (uint32_t y = 0; y < out.size[1]; ++y) {
     typename lines<In>::pixel const* under[most_pairs];
     for (uint32_t i = 0; i * 2 < f.size; ++i) under[i] = rows.at(y * f.stride_h + i * 2);
@@ -226,18 +240,26 @@ void convolve_band(view const& out, view const& in, dwconv_filter const f, slice
             sum[k][p] = dot2(sum[k][p], codes[k * gap].part[p], pairs(weights.part[p]));
           });
         }
-      if (filters.usual) {
-        unrolled<tile>([&](auto k) {
-          unrolled<parts>([&](auto p) { sum[k][p] = filters.scale[p](sum[k][p]); });
-          if (x + k < columns) store_codes<In>(to[x + k], sum[k]);
-        });
-      } else {
+      if (!filters.usual) {
         sums copy[tile][parts];  // a call with the sums themselves would keep them in memory all the time
         unrolled<tile * parts>([&](auto i) { copy[i / parts][i % parts] = sum[i / parts][i % parts]; });
-        for (uint32_t k = 0; k < tile && x + k < columns; ++k) {
-          filters.scale_any(copy[k]);
-          store_codes<In>(to[x + k], copy[k]);
-        }
+        filters.scale_any(copy);
+        unrolled<tile * parts>([&](auto i) { sum[i / parts][i % parts] = copy[i / parts][i % parts]; });
+      } else {
+        unrolled<tile * parts>(
+            [&](auto i) { sum[i / parts][i % parts] = filters.scale[i % parts](sum[i / parts][i % parts]); });
+      }
+      if constexpr (Out.bytes == 2) {
+        unrolled<tile>([&](auto k) {
+          if (x + k < columns) store_codes(to[x + k], sum[k]);
+        });
+      } else {
+        uint32_t const n = std::min(tile, columns - x);
+        bool const neighbours =
+            n == tile && (out.first[2] + start[2] + x) % Out.extent(2) <= Out.extent(2) - tile;
+        uint8_t apart[tile * 32], *const codes = neighbours ? to[x].address() : apart;
+        unrolled<tile>([&](auto k) { store_codes<In>(codes + k * 32, sum[k]); });
+        for (uint32_t k = 0; !neighbours && k < n; ++k) std::memcpy(to[x + k].address(), apart + k * 32, 32);
       }
     }
   }

@@ -13,6 +13,11 @@
 //
 // A pixel of 16 bits counts as two pixels of 8 bits, its low and its high bytes, whose sums are joined at the
 // end.
+//
+// All speed here comes from sums that stay in registers. They do only while every place among them is a
+// constant and nothing between two products is a call; what the compiler makes a call depends on all that the
+// file holds. So functions on that way are always inlined, a new path gets a file of its own behind one call,
+// as depthwise filters have, and bench_kro_conv shows after each change whether the others kept their speed.
 
 #include "kernels/kro_conv.h"
 
@@ -152,12 +157,13 @@ template <layout const& L, unsigned R, unsigned C>
       uint8_t const* plane[R * width];
       for (unsigned r = 0; r < R; ++r)
         find<L, C>(plane + r * width, bytes + r * C * 128, row_of<L>(in, tap->entry, y + r), x);
+      unsigned const used = std::min(quads, tap->quads);
       if (narrow && x < pass.filled.left)
-        multiply<step<L>, 1, R * width>(sum, plane, chunk, quads);
+        multiply<step<L>, 1, R * width>(sum, plane, chunk, used);
       else if (narrow && x + C > pass.filled.right)
-        multiply<step<L>, 0, R * width - 1>(sum, plane, chunk, quads);
+        multiply<step<L>, 0, R * width - 1>(sum, plane, chunk, used);
       else
-        multiply<step<L>, 0, R * width>(sum, plane, chunk, quads);
+        multiply<step<L>, 0, R * width>(sum, plane, chunk, used);
     }
   }
   unrolled<R>([&](auto r) { pass.scale.template store<C>(spot.out + offset<L>(r, 0), sum + r * width); });
@@ -202,12 +208,27 @@ template <layout const& L> Area filled(block_view const& out, block_view const& 
   return a;
 }
 
+// The windows that are gathered for a first layer reach beyond its filter: there the last weights of a tap
+// are 0 for all output channels.
+void skip_zeros(Footprint& f, int8_t const* weights, size_t groups) {
+  size_t const chunk = f.quads * 128, stream = f.count * chunk;
+  auto const is_blank = [&](int8_t const* quad) {
+    vec<int32_t> all = {};
+    for (size_t g = 0; g < groups && !any(all); ++g, quad += stream)
+      for (size_t i = 0; i < 128; i += register_bytes) all |= load<vec<int32_t>>(quad + i);
+    return !any(all);
+  };
+  for (Tap* tap = f.taps; tap != f.taps + f.count; ++tap, weights += chunk)
+    for (tap->quads = f.quads; tap->quads > 0 && is_blank(weights + (tap->quads - 1) * 128);) --tap->quads;
+}
+
 template <layout const& L>
 void convolve(block_view const& out, block_view const& in, int8_t const* weights, int32_t const* groups,
-              Footprint const& f) {
+              Footprint f) {
   unsigned const slices = f.own_slice ? 1 : in.depth_blocks / f.entries;
   size_t const stream = size_t(f.count) * ((slices - 1) * 8 + f.quads) * 128;
   int64_t const reach = int64_t(f.count) * slices * 32 * UINT8_MAX * -INT8_MIN;  // of a sum of products
+  if (slices == 1 && !f.own_slice) skip_zeros(f, weights, (out.depth + 31) / 32);
   std::optional<Area> area;
   for (unsigned g = 0; g * 32 < out.depth; ++g) {
     int8_t const* const group_weights = weights + g * stream;

@@ -173,8 +173,9 @@ bool convolve_diagonal(block_view const& out, block_view const& in, uint32_t g, 
                        channel_scales const& scales, Footprint const& footprint) {
   Filter f(footprint);
   if (!f.fits(footprint) || !f.read(weights)) return false;
-  Scale const scale(scales, int64_t(footprint.count) * UINT8_MAX * -INT8_MIN);
-  if (!scale.usual) return false;
+  Scale const group_scale(scales, int64_t(footprint.count) * UINT8_MAX * -INT8_MIN);
+  if (!group_scale.usual) return false;
+  Scale const scale = group_scale;  // a copy, which no store can change
 
   Slice<L> const from(in, g), to(out, g);
   uint32_t const lines = (f.rows + 3) / 4, left = f.x[f.columns - 1];

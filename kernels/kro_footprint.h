@@ -4,9 +4,12 @@
 
 namespace kernels {
 
-struct Tap {
+struct Place {
   uint32_t entry;  // table entry, among those of an input slice, that holds its pixels
   uint32_t y, x;   // input row and column under it, for the first output pixel
+};
+struct Tap : Place {
+  uint32_t quads;  // groups of four channels that count, of the 8 in an input slice
 };
 
 struct Footprint {
@@ -17,9 +20,9 @@ struct Footprint {
   bool own_slice;        // 32 output channels see only the input slice of the same index
 
   // Adds rows x columns taps: row by row, and in each row from the last column back to the first.
-  void add(Tap const& last, uint32_t rows, uint32_t columns) {
+  void add(Place const& last, uint32_t rows, uint32_t columns) {
     for (uint32_t r = 0; r < rows; ++r)
-      for (uint32_t c = 0; c < columns; ++c) taps[count++] = {last.entry, last.y + r, last.x - c};
+      for (uint32_t c = 0; c < columns; ++c) taps[count++] = {{last.entry, last.y + r, last.x - c}, 8};
   }
 };
 

@@ -229,7 +229,7 @@ Footprint dilated(layout const& l, kro_layout_words const& words, block_view con
   for (uint32_t i = 0; i < table.rows; ++i) {
     auto const& tap = table.taps[table.columns + i];
     uint32_t const y = tap.entry / in.row_blocks * rows_of(l) + row_at(l, tap.place << row_shift(l));
-    for (uint32_t j = 0; j < table.columns; ++j) f.taps[f.count++] = {0, y, x[j]};
+    for (uint32_t j = 0; j < table.columns; ++j) f.taps[f.count++] = {{0, y, x[j]}, 8};
   }
   return f;
 }

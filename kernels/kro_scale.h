@@ -60,17 +60,18 @@ struct Scale8 {
   }
 
   template <int C> [[gnu::always_inline]] void store(uint8_t* out, sums const (*sum)[2]) const {
-    if (usual) return store_packed<C>(out, [&](int i) { return scaled_usual(sum[i]); });
+    if (usual) {
+      sums const low = shift[0], high = shift[1];  // copies, which no store can change
+      vec<int16_t> const by = factor;
+      return store_packed<C>(
+          out, [&](int i) { return mul_fractions(pack(sum[i][0] >> low, sum[i][1] >> high), by); });
+    }
     sums copy[C][2];  // a call with the sums themselves would keep them in memory all the time
     unrolled<C>([&](auto i) { copy[i][0] = sum[i][0], copy[i][1] = sum[i][1]; });
     store_unusual<C>(out, copy);
   }
 
  private:
-  vec<int16_t> scaled_usual(sums const (&sum)[2]) const {
-    return mul_fractions(pack(sum[0] >> shift[0], sum[1] >> shift[1]), factor);
-  }
-
   // With any word. A sum may need 33 bits with its bias, so it is halved.
   sums scaled(sums sum, int half) const {
     using wrapping = vec<uint32_t>;

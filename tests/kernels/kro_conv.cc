@@ -71,6 +71,12 @@ template <layout const& L> void check(convolution const& c) {
         *in.at<Element>(at) = 0;
     });
   }
+  if (one_in(4)) {  // as in a first layer, whose gathered windows reach beyond the filter
+    uint32_t const used = up_to(c.in_depth);
+    each_coords(codes.size, [&](coords at) {
+      if (at[2] >= used * at[1] / c.columns) *codes.at<uint8_t>(at) = p.zero;
+    });
+  }
   p.prepare();
   p.run();
 

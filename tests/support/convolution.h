@@ -66,6 +66,8 @@ template <kernels::layout const& L> class prepared {
   void run() {
     using namespace kernels;
     constexpr bool wide = L == wide_8, bytes = L.bytes == 1;
+    // A kernel and another name of it.
+    auto const either = [](auto* a, auto* b) { return up_to(1) ? a : b; };
     kro_filter filter = {L, c.rows, c.columns, c.stored_depth(), c.front[1], c.front[2]};
     if (c.own_slice) filter.flags = kro_own_slice;
     kro_layout_words words;
@@ -75,20 +77,27 @@ template <kernels::layout const& L> class prepared {
       call(kro_conv_layer_stride2, words, c.rows);
     } else if (c.stride == 2) {
       kro_act_layout_words_s2(words, filter);
-      call(bytes ? kro_convbbb_stride2 : kro_convhbh_stride2, words);
+      call(bytes ? either(kro_convbbb_stride2, either(kro_convbbbNx1_stride2, kro_convbbb1xN_stride2))
+                 : either(kro_convhbh_stride2, either(kro_convhbhNx1_stride2, kro_convhbh1xN_stride2)),
+           words);
     } else if (c.dilated()) {
       dil_tap_table taps;
       kro_weight_layout_words(words, taps, filter, record(in), c.row_dilation, c.column_dilation);
       call(bytes ? kro_convbbb_dilate_stride1 : kro_convhbh_dilate_stride1, words, &taps);
     } else if (c.rows * c.columns == 1) {
       kro_act_layout_words(words, filter);
-      call(bytes ? kro_convbbb1x1_stride1 : kro_convhbh1x1_stride1, words);
+      call(bytes ? either(kro_convbbb1x1_stride1, kro_convbbb1x1_stride1_unaligned)
+                 : either(kro_convhbh1x1_stride1, kro_convhbh1x1_stride1_unaligned),
+           words);
     } else if (wide) {
       kro_act_layout_words_pair(words, filter);
       call(kro_conv_layer_c, words, c.rows);
     } else {
       kro_act_layout_words_general(words, filter);
-      call(in_parts() ? kro_conv_layer_b : bytes ? kro_convbbb_stride1 : kro_convhbh_stride1, words);
+      call(in_parts() ? either(kro_conv_layer_a, kro_conv_layer_b)
+           : bytes    ? either(kro_convbbb_stride1, kro_convbbb_stride1_aligned)
+                      : either(kro_convhbh_stride1, kro_convhbh_stride1_aligned),
+           words);
     }
   }
 

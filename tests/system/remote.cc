@@ -54,7 +54,10 @@ TEST(Library, ExportsItsEntryAndNothingOfItsInsides) {
   std::string const entry = "kavro_vul_v2_domains_skel_handle_invoke";
   for (char const* const suffix : {"", "_uri", "_mide_version", "_names"})
     EXPECT_TRUE(names.contains(entry + suffix)) << suffix;
-  EXPECT_TRUE(names.contains("kro_convbbb_stride1"));
+  for (std::string const elements : {"bbb", "hbh"})
+    for (char const* const kernel : {"_stride1", "_stride1_aligned", "1x1_stride1", "1x1_stride1_unaligned",
+                                     "_stride2", "Nx1_stride2", "1xN_stride2", "_dilate_stride1"})
+      EXPECT_TRUE(names.contains("kro_conv" + elements + kernel)) << kernel;
   EXPECT_TRUE(names.contains("pelk::dma_memcpy"));
   for (std::string const& name : names)
     for (char const* const inner :
