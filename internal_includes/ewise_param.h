@@ -18,8 +18,8 @@ bool runs_on_codes(Ewise, OutputDef const& out, OutputDef const& a, OutputDef co
 
 // ---- Sums
 
-// How many steps of the output one step of each operand is, and the codes of 0. A difference has a negative
-// b.
+// How many steps of the output one step of each operand is, and the codes of 0. `b` is negative in
+// a difference.
 struct SumRatios {
   float a, b;
   int32_t zero_out, zero_a, zero_b;
@@ -37,7 +37,7 @@ std::optional<SumFactors> sum_of_words(SumRatios const&);
 // out = weight_a * a + weight_b * b, for tensors of one type, QUint8 or QUInt16.
 std::optional<SumFactors> sum_factors(LayoutTensor const& out, LayoutTensor const& a, LayoutTensor const& b,
                                       float weight_a, float weight_b);
-void add_codes(kernels::view const& out, SumFactors const&, kernels::view const& a, kernels::view const& b);
+int add_codes(kernels::view const& out, SumFactors const&, kernels::view const& a, kernels::view const& b);
 int weighted_sum(LayoutTensor& out, LayoutTensor const& a, LayoutTensor const& b, float weight_a,
                  float weight_b);
 

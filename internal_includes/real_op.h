@@ -1,14 +1,28 @@
-// An operation on real numbers, for ops whose data are often floats.
+// Operations on elements, for ops whose operands may not fit each other.
 #pragma once
 #include "include/tensor_access.h"
 
+// Both return the status of the op: an error where an operand has no element at all for an output that has
+// some, which then keeps its old ones.
+
+// `each`, on stored elements.
+template <class F, class... Views>
+int each_element(kernels::view const& out, F const& f, Views const&... in) {
+  if (!empty(out) && (empty(in) || ...)) return status::error;
+  each(out, f, in...);
+  return 0;
+}
+
 // out = f(in...) as `pointwise` has it, but floats are read and written where they lie. f is a function
 // object from floats to a float.
-template <class F, std::same_as<values>... In> int in_real_numbers(values const& out, F f, In const&... in) {
+template <class F, class... In> int in_real_numbers(values const& out, F f, In const&... in) {
   auto const is_float = [](values const& v) {
     return v.codes == &pelk::plain_interface<PlainInterface<float>>;
   };
-  if (!is_float(out) || !(is_float(in) && ...)) return pointwise(out, f, in...);
-  each(out.at, f, in.at...);
-  return 0;
+  auto const run = [&](auto const&... v) -> int {
+    if (is_float(out) && (is_float(v) && ...)) return each_element(out.at, f, v.at...);
+    if (!empty(out.at) && (empty(v.at) || ...)) return status::error;
+    return pointwise(out, f, v...);
+  };
+  return run(values(in)...);
 }

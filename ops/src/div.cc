@@ -2,13 +2,13 @@
 #include "internal_includes/ewise_rows.h"
 #include "internal_includes/ewise_rules.h"
 #include "internal_includes/lookup_table.h"
+#include "internal_includes/real_op.h"
 #include "kernels/elementwise.h"
 
 static int divide(LayoutTensor& out, LayoutTensor const& a, LayoutTensor const& b) {
   float const ratio = a.interface_scale() * b.interface_scale_recip() * out.interface_scale_recip();
   kernels::q_div_b const quotient(ratio, a.interface_offset(), b.interface_offset(), out.interface_offset());
-  each(view_of(out), quotient, view_of(a), view_of(b));
-  return 0;
+  return each_element(view_of(out), quotient, view_of(a), view_of(b));
 }
 
 // The constants are for other readers of stored graphs: here the tensors themselves tell.

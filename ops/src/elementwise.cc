@@ -55,7 +55,7 @@ static void report_zeros(Tensor const& out, Tensor const& b) {
 // One body for all classes of an operation.
 template <class F> static int in_reals(Tensor& out, Tensor const& a, Tensor const& b) {
   if constexpr (std::is_same_v<F, div_operation<float>>) report_zeros(out, b);
-  return in_real_numbers(values(out), F(), values(a), values(b));
+  return in_real_numbers(out, F(), a, b);
 }
 template <class T, class F> int elementwise_impl(T& out, T const& a, T const& b) {
   return in_reals<F>(out, a, b);
@@ -73,27 +73,23 @@ std::optional<SumFactors> sum_factors(LayoutTensor const& out, LayoutTensor cons
   return out.def().dtype == DType::QUint8 ? sum_of_bytes(r) : sum_of_words(r);
 }
 
-void add_codes(kernels::view const& out, SumFactors const& f, kernels::view const& a,
-               kernels::view const& b) {
+int add_codes(kernels::view const& out, SumFactors const& f, kernels::view const& a, kernels::view const& b) {
   kernels::last_shift const last(f.offset, f.shift);
   if (out.order.bytes == 1)
-    each(out, kernels::elementwise_add_u8{int16_t(f.a), int16_t(f.b), last}, a, b);
-  else
-    each(out, kernels::elementwise_add_u16{uint16_t(f.a), uint16_t(f.b), f.flip, last}, a, b);
+    return each_element(out, kernels::elementwise_add_u8{int16_t(f.a), int16_t(f.b), last}, a, b);
+  return each_element(out, kernels::elementwise_add_u16{uint16_t(f.a), uint16_t(f.b), f.flip, last}, a, b);
 }
 
 int weighted_sum(LayoutTensor& out, LayoutTensor const& a, LayoutTensor const& b, float weight_a,
                  float weight_b) {
-  if (auto const factors = sum_factors(out, a, b, weight_a, weight_b)) {
-    add_codes(view_of(out), *factors, view_of(a), view_of(b));
-    return 0;
-  }
+  if (auto const factors = sum_factors(out, a, b, weight_a, weight_b))
+    return add_codes(view_of(out), *factors, view_of(a), view_of(b));
   if (out.def().dtype != DType::QUint8)
     log_line(out.def().layout.storage == LayoutDef::flat
                  ? "tarsine/ops/src/q_elementwise:275:add or sub q16 out of scaling range"
                  : "tarsine/ops/src/elementwise:212:add or sub q16 out of scaling range");
-  return pointwise(
-      out, [=](float x, float y) { return weight_a * x + weight_b * y; }, a, b);
+  auto const sum = [=](float x, float y) { return weight_a * x + weight_b * y; };
+  return in_real_numbers(out, sum, a, b);
 }
 
 template <class T> int zel_add(T& out, T const& a, T const& b) { return weighted_sum(out, a, b, 1, 1); }
@@ -102,8 +98,8 @@ template <class T, class Sum>
 int zel_wsum(T& out, T const& a, T const& b, Tensor const& scale_a, Tensor const& scale_b) {
   float const weight_a = value(scale_a), weight_b = value(scale_b);
   if constexpr (!std::is_same_v<T, Tensor>) return weighted_sum(out, a, b, weight_a, weight_b);
-  return pointwise(
-      out, [=](float x, float y) { return Sum()(weight_a * x, weight_b * y); }, a, b);
+  auto const sum = [=](float x, float y) { return Sum()(weight_a * x, weight_b * y); };
+  return in_real_numbers(out, sum, a, b);
 }
 
 // A sum that is worked out anew only when the graph is.
@@ -117,8 +113,7 @@ struct eltwiseAdd_params {
     *this = {*f, view_of(sum), view_of(x), view_of(y)};
     return [](void const* p, Graph*) {
       auto const& [factors, out, a, b] = *static_cast<eltwiseAdd_params const*>(p);
-      add_codes(out, factors, a, b);
-      return 0;
+      return add_codes(out, factors, a, b);
     };
   }
 };

@@ -1,18 +1,19 @@
 // (In * Scale + Shift) ^ Exponent.
 #include "include/rule_families.h"
 #include "internal_includes/lookup_table.h"
+#include "internal_includes/real_op.h"
 
 // Parameters are repeated, and so is the base where they are larger.
 static int power(Tensor& out, Tensor const& in, Tensor const& exponent, Tensor const& scale,
                  Tensor const& shift) {
   // Normalisations come as powers of 1, which need no powf.
   if (view_of(exponent).size == coords{1, 1, 1, 1} && value(exponent) == 1)
-    return pointwise(
+    return in_real_numbers(
         out, [](float x, float scale, float shift) { return x * scale + shift; }, in, scale, shift);
   auto const f = [](float x, float exponent, float scale, float shift) {
     return std::pow(x * scale + shift, exponent);
   };
-  return pointwise(out, f, in, exponent, scale, shift);
+  return in_real_numbers(out, f, in, exponent, scale, shift);
 }
 template <class Out, class P>
 int power_impl(Out& out, Out const& in, P const& exponent, P const& scale, P const& shift) {

@@ -5,6 +5,7 @@
 #include "include/op_unit.h"
 #include "internal_includes/ewise_rows.h"
 #include "internal_includes/ewise_rules.h"
+#include "internal_includes/real_op.h"
 #include "kernels/elementwise.h"
 
 // ---- Operations
@@ -16,34 +17,31 @@ bool same_extents(Tensor const& a, Tensor const& b) { return view_of(a).size == 
 // Hands the op's parameters, as a P, to `run`. A stored graph may have a constant that is shorter.
 template <class P> int with(Tensor const& param, auto run) {
   P p;
-  if (!record(param, p)) return 255;
-  run(p);
-  return 0;
+  return record(param, p) ? run(p) : status::error;
 }
 
 int add(LayoutTensor& out, LayoutTensor const& a, LayoutTensor const& b, Tensor const& param) {
-  auto const run = [&](auto const& lane) { each(view_of(out), lane, view_of(a), view_of(b)); };
+  auto const run = [&](auto const& lane) { return each_element(view_of(out), lane, view_of(a), view_of(b)); };
   switch (out.def().dtype) {
     case DType::QUint8:
       return with<ewise::SumOfBytes>(param, [&](ewise::SumOfBytes const& p) {
         int const shift = std::min<int>(p.shift, 7);
-        run(kernels::elementwise_add_u8{p.scale_a, p.scale_b, {p.offset, shift}});
+        return run(kernels::elementwise_add_u8{p.scale_a, p.scale_b, {p.offset, shift}});
       });
     case DType::QUInt16:
       return with<ewise::SumOfWords>(param, [&](ewise::SumOfWords const& p) {
-        run(kernels::elementwise_add_u16{p.scale_a, p.scale_b, p.flip, {p.offset, p.shift}});
+        return run(kernels::elementwise_add_u16{p.scale_a, p.scale_b, p.flip, {p.offset, p.shift}});
       });
     default:
       return with<ewise::SumOfSignedWords>(param, [&](ewise::SumOfSignedWords const& p) {
-        run(kernels::elementwise_add_s16(p.pair_a[0], p.pair_b[0], p.shift));
+        return run(kernels::elementwise_add_s16(p.pair_a[0], p.pair_b[0], p.shift));
       });
   }
 }
 
-// `half` less one rounds ties down.
 int multiply(LayoutTensor& out, LayoutTensor const& a, LayoutTensor const& b, Tensor const& param,
              bool ties_up) {
-  auto const run = [&](auto const& lane) { each(view_of(out), lane, view_of(a), view_of(b)); };
+  auto const run = [&](auto const& lane) { return each_element(view_of(out), lane, view_of(a), view_of(b)); };
   switch (out.def().dtype) {
     case DType::QUint8:
       return with<ewise::ProductOfBytes>(param, [&](ewise::ProductOfBytes const& p) {
@@ -54,15 +52,15 @@ int multiply(LayoutTensor& out, LayoutTensor const& a, LayoutTensor const& b, Te
           lane.last = {int32_t(uint32_t(out.interface_offset()) + uint32_t(middle)), 0};
         }
         lane.half = (1 << 14) - !ties_up;
-        run(lane);
+        return run(lane);
       });
     case DType::QUInt16:
       return with<ewise::ProductOfWords>(param, [&](ewise::ProductOfWords const& p) {
-        run(kernels::elementwise_mul_u16{p.multiplier, p.centre, p.zero_a, p.zero_b, p.offset});
+        return run(kernels::elementwise_mul_u16{p.multiplier, p.centre, p.zero_a, p.zero_b, p.offset});
       });
     default:
       return with<ewise::ProductOfSignedWords>(param, [&](ewise::ProductOfSignedWords const& p) {
-        run(kernels::elementwise_mul_s16{p.multiplier, ties_up ? 1 << 30 : 0});
+        return run(kernels::elementwise_mul_s16{p.multiplier, ties_up ? 1 << 30 : 0});
       });
   }
 }
@@ -75,23 +73,21 @@ uint8_t requantized(ewise::ByteRequant const& r, uint8_t code) {
 }
 
 int choose(LayoutTensor& out, LayoutTensor const& a, LayoutTensor const& b, Tensor const& param) {
-  auto const run = [&](auto const& lane) { each(view_of(out), lane, view_of(a), view_of(b)); };
+  auto const run = [&](auto const& lane) { return each_element(view_of(out), lane, view_of(a), view_of(b)); };
   if (out.def().dtype == DType::QUint8)
     return with<ewise::ExtremeOfBytes>(param, [&](ewise::ExtremeOfBytes const& p) {
       auto const to_out = [](ewise::ByteRequant const& r) {
         return kernels::tabulated([&](uint8_t code) { return requantized(r, code); });
       };
-      if (p.is_minimum_too)
-        run(kernels::elementwise_extreme_u8<true>{to_out(p.a), to_out(p.b)});
-      else
-        run(kernels::elementwise_extreme_u8<false>{to_out(p.a), to_out(p.b)});
+      if (p.is_minimum_too) return run(kernels::elementwise_extreme_u8<true>{to_out(p.a), to_out(p.b)});
+      return run(kernels::elementwise_extreme_u8<false>{to_out(p.a), to_out(p.b)});
     });
   return with<ewise::ExtremeOfWords>(param, [&](ewise::ExtremeOfWords const& p) {
-    run(kernels::elementwise_extreme_u16{{p.a.multiplier, p.a.offset},
-                                         {p.b.multiplier, p.b.offset},
-                                         p.compare_a,
-                                         p.compare_b,
-                                         p.compare_offset});
+    return run(kernels::elementwise_extreme_u16{{p.a.multiplier, p.a.offset},
+                                                {p.b.multiplier, p.b.offset},
+                                                p.compare_a,
+                                                p.compare_b,
+                                                p.compare_offset});
   });
 }
 
@@ -116,10 +112,8 @@ int elementwise_flat_impl(Out& out, A const& a, B const& b, Param const& param) 
   bool const alike = same_extents(out, a) && same_extents(out, b);
   if constexpr (Oper == EwiseOper::product) return multiply(out, a, b, param, alike);
   if (!alike) return add(out, a, b, param);
-  int status = 0;
-  int const read = with<ewise::SumOfBytes>(
-      param, [&](ewise::SumOfBytes const& p) { status = weighted_sum(out, a, b, 1, p.subtracts ? -1 : 1); });
-  return read != 0 ? read : status;
+  return with<ewise::SumOfBytes>(
+      param, [&](ewise::SumOfBytes const& p) { return weighted_sum(out, a, b, 1, p.subtracts ? -1 : 1); });
 }
 
 // Croutons, where both operands have the extents of the output or one is a vector of its channels.
@@ -140,7 +134,10 @@ int elementwise_impl(Out& out, In const& a, In const& b, Param const& param) {
 template <EwiseOper Oper, class Out, class In>
 int elementwise_impl_generic(Out& out, In const& a, In const& b, Param const& param) {
   return with<ewise::SumOfBytes>(param, [&](ewise::SumOfBytes const& p) {
-    pointwise(out, p.subtracts ? kernels::minimum_of : kernels::maximum_of, a, b);
+    auto const chosen = [is_minimum = p.subtracts != 0](float x, float y) {
+      return is_minimum ? kernels::minimum_of(x, y) : kernels::maximum_of(x, y);
+    };
+    return in_real_numbers(out, chosen, a, b);
   });
 }
 

@@ -337,10 +337,15 @@ TEST(Elementwise, BadOperandsDoNoHarm) {
         DType const type = output_kind(row).def ? output_kind(row).dtype : DType::QUint8;
         printed_by([&] {
           OpPtr const op = t.make_op(row, in, {t.def({1, 8, 8, 33}, type, any_encoding())});
-          if (op) t.run(*op);
-          if (op && words < 2 && std::string_view(name).ends_with("_op")) {
-            EXPECT_EQ(t.run(*op), 255) << name;
+          if (!op) return;
+          GraphStatus const status = t.run(*op);
+          // These write as much as they read.
+          bool const may_write_less =
+              std::string_view("Less, BiasAdd, Sqrt").find(name) != std::string_view::npos;
+          if (!may_write_less && (empty(view_of(*in[0])) || empty(view_of(*in[1])))) {
+            EXPECT_TRUE(failed(status)) << name;
           }
+          if (words < 2 && std::string_view(name).ends_with("_op")) { EXPECT_EQ(t.run(*op), 255) << name; }
         });
       }
 }
