@@ -1,6 +1,7 @@
 // Networks that are put together call by call: from a recording, or by a client who makes mistakes.
 #include "include/graph.h"
 #include "src/remote/api_playback.h"
+#include "tests/fuzz/sound_ops.h"
 #include "tests/fuzz/targets.h"
 
 namespace fuzz {
@@ -105,7 +106,8 @@ constexpr char const* options[] = {"O",
 constexpr char const* texts[] = {"",       "1",  "0",      "-1", "4294967296", "1e309",     "nan",
                                  "simple", "df", "1,2,,x", ",",  "0x",         "reserving", "3"};
 
-// Most of its nodes have the output of their first operand, and most of its constants are small.
+// It begins with a few sound ops, which it gets nearly right. Most of its further nodes have the output of
+// their first operand, and most of their constants are small.
 class ConfusedClient {
  public:
   ConfusedClient(Graph& g, Input input) : graph_(g), c_(input) {}
@@ -115,7 +117,7 @@ class ConfusedClient {
       char const* const name = c_.of(options);
       graph_.options.set_option(name, c_.of(texts));
     }
-    append("Input", {}, any_output());
+    append_sound_ops();
     for (uint32_t n = c_.below(8); n > 0; --n) append(c_.of(operations));
     std::vector<InputDef> outputs = {results_.back().name};
     while (c_.one_in(8)) outputs.push_back(result().name);
@@ -151,10 +153,13 @@ class ConfusedClient {
     return d;
   }
 
-  InputDef constant(OutputDef const& d, std::vector<uint32_t> const& words) {
+  InputDef constant_of_bytes(OutputDef const& d, Bytes const& data) {
     uint32_t const id = new_id();
-    graph_.append_const_node(id, d, words.data(), words.size() * 4);
+    graph_.append_const_node(id, d, data.data(), data.size());
     return {id, 0};
+  }
+  InputDef constant(OutputDef const& d, std::vector<uint32_t> const& words) {
+    return constant_of_bytes(d, bytes_of(words));
   }
   InputDef operand(char kind, OutputDef const& out) {
     switch (c_.one_in(32) ? c_.of("rsifp") : kind) {
@@ -177,6 +182,52 @@ class ConfusedClient {
     }
   }
 
+  // The same, or nearly so.
+  OutputDef altered(OutputDef d) {
+    if (c_.one_in(32)) d.dtype = DType(1 + c_.below(8));
+    if (c_.one_in(32)) d.max_sizes[c_.below(4)] = extent(1);
+    return d;
+  }
+  Bytes altered(Bytes data) {
+    while (data.size() >= 4 && c_.one_in(16)) {
+      size_t const word = c_.below(data.size() / 4);
+      uint32_t const x = c_.one_in(2) ? c_.trouble() : record_of<uint32_t>(data, word) + c_.below(9) - 4;
+      std::memcpy(&data[word * 4], &x, 4);
+    }
+    return data;
+  }
+
+  void append_sound_ops() {
+    std::vector<SoundOp const*> ops(c_.below(4));
+    for (SoundOp const*& op : ops) op = &sound_ops()[c_.number(2) % sound_ops().size()];
+    std::vector<OutputDef> data;
+    for (SoundOp const* const op : ops)
+      for (SoundOp::Operand const& x : op->operands)
+        if (!x.constant) data.push_back(altered(x.def));
+    if (data.empty()) return append("Input", {}, any_output());
+    append("Input", {}, data);
+    InputDef input = results_.front().name;
+    for (SoundOp const* const op : ops) {
+      bool const in_croutons = c_.one_in(4) != op->only_croutons;
+      std::vector<InputDef> operands;
+      for (SoundOp::Operand const& x : op->operands) {
+        if (x.constant) {
+          operands.push_back(constant_of_bytes(altered(x.def), altered(*x.constant)));
+          continue;
+        }
+        operands.push_back(c_.one_in(16) ? result().name : input);
+        ++input.output;
+        if (!in_croutons) continue;
+        append("ForceFormat_Crouton", {operands.back()}, std::vector{x.def});
+        operands.back() = results_.back().name;
+      }
+      if (c_.one_in(32)) std::swap(operands[c_.below(operands.size())], operands[0]);
+      std::vector<OutputDef> outputs;
+      for (OutputDef const& d : op->outputs) outputs.push_back(altered(d));
+      append(op->name, operands, outputs);
+    }
+  }
+
   void append(Operation const& op) {
     OutputDef const out = output_like(results_.back().def);
     std::vector<InputDef> inputs;
@@ -188,6 +239,9 @@ class ConfusedClient {
   void append(char const* name, std::vector<InputDef> const& inputs, OutputDef const& out) {
     std::vector<OutputDef> outputs = {out};
     while (c_.one_in(inputs.empty() ? 4 : 32)) outputs.push_back(output_like(out));
+    append(name, inputs, outputs);
+  }
+  void append(char const* name, std::vector<InputDef> const& inputs, std::vector<OutputDef> const& outputs) {
     uint32_t const id = new_id();
     graph_.append_node(name, id, inputs, outputs);
     for (uint32_t i = 0; i < outputs.size(); ++i) results_.push_back({{id, i}, outputs[i]});
@@ -206,11 +260,17 @@ bool take_client(Input decisions) {
   return prepare_and_run(g);
 }
 
-// Clients who happen to get it right.
+// Clients who get one op right, each another, and some who happen to get it right.
 std::vector<Bytes> lucky_clients() {
   std::vector<Bytes> all;
-  for (uint32_t seed = 0; all.size() < 32; ++seed)
-    if (Bytes const decisions = noise(seed, 256); take_client(decisions)) all.push_back(decisions);
+  constexpr uint8_t no_options = 0, one_op = 1;
+  for (size_t op = 0; op < sound_ops().size(); ++op)
+    all.push_back(bytes_of(std::vector<uint8_t>{no_options, one_op, uint8_t(op), uint8_t(op >> 8)}));
+  for (uint32_t seed = 0, lucky = 0; lucky < 32; ++seed)
+    if (Bytes const decisions = noise(seed, 256); take_client(decisions)) {
+      all.push_back(decisions);
+      ++lucky;
+    }
   return all;
 }
 

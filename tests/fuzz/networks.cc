@@ -1,5 +1,6 @@
 // Networks as they are stored: prepared, or as their definitions.
 #include "include/op_unit.h"
+#include "tests/fuzz/sound_ops.h"
 #include "tests/fuzz/targets.h"
 #include "tests/support/client.h"
 
@@ -69,32 +70,70 @@ void spill_croutons(Client& n) {
 constexpr void (*networks[])(Client&) = {clamp_floats, clamp_croutons<QUint8>, clamp_croutons<QUInt16>,
                                          look_up_and_requantize, slice_pad_and_join};
 
-Bytes prepared(void (*build)(Client&)) {
-  Client n;
-  build(n);
+// On its data as they come, and in croutons.
+void run_op(Client& n, SoundOp const& op) {
+  std::vector<OutputDef> data;
+  for (SoundOp::Operand const& x : op.operands)
+    if (!x.constant) data.push_back(x.def);
+  std::vector<uint32_t> const inputs = n.nodes("Input", {}, data);
+  std::vector<uint32_t> results;
+  for (bool const in_croutons : {false, true}) {
+    if (op.only_croutons && !in_croutons) continue;
+    std::vector<uint32_t> operands;
+    auto input = inputs.begin();
+    for (SoundOp::Operand const& x : op.operands) {
+      bool const moves = in_croutons && (x.def.dtype == QUint8 || x.def.dtype == QUInt16);
+      if (x.constant)
+        operands.push_back(n.constant(x.def, *x.constant));
+      else
+        operands.push_back(moves ? n.nodes("ForceFormat_Crouton", {*input++}, {x.def})[0] : *input++);
+    }
+    for (uint32_t const result : n.nodes(op.name, operands, op.outputs)) results.push_back(result);
+  }
+  n.output(results);
+}
+
+// Calls f(client) for each network, once it is built.
+void each_network(auto f) {
+  for (auto const build : networks) {
+    Client n;
+    build(n);
+    f(n);
+  }
+  for (SoundOp const& op : sound_ops()) {
+    SCOPED_TRACE(op.name);
+    Client n;
+    run_op(n, op);
+    f(n);
+  }
+}
+
+Bytes prepared(Client& n) {
   EXPECT_EQ(n.prepare(), 0);
   return n.graph().stored();
 }
 
 std::vector<Bytes> prepared_networks() {
   std::vector<Bytes> all;
-  for (auto const build : networks) all.push_back(prepared(build));
+  each_network([&](Client& n) { all.push_back(prepared(n)); });
   op<first_of_impl<cls::QuantUint8_TCM>>("FirstOf");
   op<first_of_impl<cls::QUint8Crouton_TCM>>("FirstOf");
-  for (auto const build : {spill_flat, spill_croutons}) all.push_back(prepared(build));
+  for (auto const build : {spill_flat, spill_croutons}) {
+    Client n;
+    build(n);
+    all.push_back(prepared(n));
+  }
   return all;
 }
 
 std::vector<Bytes> definitions() {
   std::vector<Bytes> all;
-  for (auto const build : networks) {
-    Client n;
-    build(n);
+  each_network([&](Client& n) {
     Bytes& stored = all.emplace_back(1 << 16);
     pelk::Serializer s(stored.data(), stored.size());
     n.graph().serialize_opdefs(s);
     stored.resize(s.total_bytes());
-  }
+  });
   return all;
 }
 

@@ -66,6 +66,39 @@ class MovingNetwork : public Client {
   Bytes image;
 };
 
+// Convolutions in a row, each wider than the one before.
+class ConvolvingNetwork : public Client {
+ public:
+  ConvolvingNetwork() {
+    constexpr kernels::encoding e = {1 / 16.0f, 100};
+    coords size = {1, 24, 20, 32};
+    graph().options.vtcm_mb = 1;
+    uint32_t x = input(size, DType::QUint8, e);
+    for (uint32_t const outputs : {64u, 96u, 128u}) {
+      std::vector<uint8_t> weights(9 * size[3] * outputs);
+      for (size_t i = 0; i < weights.size(); ++i) weights[i] = uint8_t(i * i * 37 >> 4);
+      OutputDef const weight_def = def({3, 3, size[3], outputs}, DType::QUint8, {1 / 1024.0f, 128});
+      uint32_t const biases = constant(def({1, 1, 1, outputs}, DType::QInt32, {1 / 16384.0f, 0}),
+                                       std::vector<int32_t>(outputs, 1000));
+      uint32_t const ones = constant<int32_t>(def({1, 1, 1, 2}, DType::Int32), {1, 1}),
+                     pad = constant<int32_t>(def({1, 1, 2, 2}, DType::Int32), {1, 1, 1, 1}),
+                     groups = constant<int32_t>(def({1, 1, 1, 1}, DType::Int32), {1});
+      size[3] = outputs;
+      x = node("TKA_Conv2d", {x, constant(weight_def, weights), biases, ones, pad, groups, ones}, size,
+               DType::QUint8, e);
+    }
+    output({x});
+    EXPECT_EQ(prepare(), 0);
+    std::vector<uint8_t> codes(24 * 20 * 32);
+    for (size_t i = 0; i < codes.size(); ++i) codes[i] = uint8_t(i * 101 >> 3);
+    image = bytes_of(codes);
+    result = run({image})[0];
+  }
+  Known known() { return {graph().stored(), image, result}; }
+
+  Bytes image, result;
+};
+
 // Does something again and again, on a thread that ends with the result.
 template <class F> std::jthread repeatedly(F step) {
   return std::jthread([step](std::stop_token stop) {
@@ -79,7 +112,7 @@ TEST(LoadThreaded, EveryClientGetsItsOwnResult) {
   std::array const networks = {activation_network({1, 8, 8, 32}, "Relu6", DType::QUint8),
                                activation_network({2, 18, 10, 40}, "Relu", DType::QUint8),
                                activation_network({1, 7, 13, 37}, "Relu6", DType::QUInt16),
-                               MovingNetwork().known()};
+                               MovingNetwork().known(), ConvolvingNetwork().known()};
   RemoteClient const client(LIBRARY_WITH_DOOR);
   machine_door const& machine = door_of(LIBRARY_WITH_DOOR);
   machine.configure(small_machine);
@@ -95,7 +128,8 @@ TEST(LoadThreaded, EveryClientGetsItsOwnResult) {
   };
   {
     test::Silence const quiet;
-    std::array const shared = {deserialize(0), deserialize(1), deserialize(2), deserialize(3)};
+    std::array const shared = {deserialize(0), deserialize(1), deserialize(2), deserialize(3),
+                               deserialize(4)};
     std::vector<std::jthread> threads;
     for (uint32_t i = 0; i < 8; ++i)
       threads.push_back(repeatedly([&, i](uint32_t round) { run(shared[(i + round) % shared.size()]); }));
@@ -120,21 +154,27 @@ TEST(LoadThreaded, EveryClientGetsItsOwnResult) {
   std::printf("%d runs, %d of them by networks that came and went\n", int(runs), int(visits));
 }
 
-TEST(LoadThreaded, FastMemoryIsTakenAwayInMidRun) {
-  constexpr uint32_t wanted = 1000;
-  platform::configure(small_machine);
-  MovingNetwork network;
+// Runs it again and again while others take its fast memory, until it has lost it so often.
+void expect_same_when_robbed(Client& network, Bytes const& image, Bytes const& result, uint32_t wanted) {
   std::jthread const taker = repeatedly([](uint32_t) {
     platform::request_release();
     std::this_thread::sleep_for(20us);
   });
   uint32_t yields = 0;
-  auto const give_up = std::chrono::steady_clock::now() + 200s;
-  while (yields < wanted && !HasFailure() && std::chrono::steady_clock::now() < give_up) {
-    EXPECT_TRUE(network.run({network.image})[0] == network.image);
+  auto const give_up = std::chrono::steady_clock::now() + 100s;
+  while (yields < wanted && !testing::Test::HasFailure() && std::chrono::steady_clock::now() < give_up) {
+    EXPECT_TRUE(network.run({image})[0] == result);
     yields += test::yields_of(network.graph());
   }
   EXPECT_GE(yields, wanted);
+}
+
+TEST(LoadThreaded, FastMemoryIsTakenAwayInMidRun) {
+  platform::configure(small_machine);
+  MovingNetwork moving;
+  expect_same_when_robbed(moving, moving.image, moving.image, 1000);
+  ConvolvingNetwork convolving;
+  expect_same_when_robbed(convolving, convolving.image, convolving.result, 300);
   platform::configure({});
 }
 
