@@ -78,7 +78,7 @@ void run_op(Client& n, SoundOp const& op) {
   std::vector<uint32_t> const inputs = n.nodes("Input", {}, data);
   std::vector<uint32_t> results;
   for (bool const in_croutons : {false, true}) {
-    if (op.only_croutons && !in_croutons) continue;
+    if (op.layout == (in_croutons ? SoundOp::flat : SoundOp::croutons)) continue;
     std::vector<uint32_t> operands;
     auto input = inputs.begin();
     for (SoundOp::Operand const& x : op.operands) {

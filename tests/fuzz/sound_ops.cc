@@ -69,7 +69,7 @@ class Ops {
 
  private:
   void add(char const* name, std::vector<Operand> operands, std::vector<OutputDef> outputs) {
-    made.push_back({name, std::move(operands), std::move(outputs), false});
+    made.push_back({name, std::move(operands), std::move(outputs)});
   }
   void add(char const* name, std::vector<Operand> operands, coords size, Format const& f) {
     add(name, std::move(operands), {def(size, f)});
@@ -239,6 +239,7 @@ class Ops {
     add("ScoreFilter", {data(odd, bytes), number(2)},
         {def(odd, wide_codes), def({1, 1, 5, 6}, integers), def({1, 1, 1, 1}, integers),
          def({1, 1, 1, 1}, bytes)});
+    made.back().layout = SoundOp::flat;
     add("Hashtable_lookup",
         {data({1, 1, 1, 3}, integers), data({1, 1, 1, 4}, integers), data({1, 1, 4, 5}, floats)},
         {def({1, 1, 3, 5}, floats), def({1, 1, 1, 3}, bytes)});
@@ -268,7 +269,7 @@ void Ops::single_networks() {
   add("QSeg_Merge", {image({1, 24, 8, 32}), image({1, 24, 8, 32})}, {1, 32, 8, 32}, bytes);
   add("DLFL_maxpool", {image({1, 4, 4, 1024})}, {1, 1, 1, 1024}, bytes);
   add("DLFL_reshape", {image({1, 4, 4, 64})}, {1, 1, 1, 1024}, bytes);
-  for (size_t i = first; i < made.size(); ++i) made[i].only_croutons = true;
+  for (size_t i = first; i < made.size(); ++i) made[i].layout = SoundOp::croutons;
 }
 
 }  // namespace

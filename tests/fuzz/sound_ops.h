@@ -16,7 +16,7 @@ struct SoundOp {
   char const* name;
   std::vector<Operand> operands;
   std::vector<OutputDef> outputs;
-  bool only_croutons = false;  // it takes its data in croutons only
+  enum Layout { any, flat, croutons } layout = any;  // in which it takes its data
 };
 
 std::vector<SoundOp> const& sound_ops();

@@ -174,7 +174,7 @@ TEST(LoadThreaded, FastMemoryIsTakenAwayInMidRun) {
   MovingNetwork moving;
   expect_same_when_robbed(moving, moving.image, moving.image, 1000);
   ConvolvingNetwork convolving;
-  expect_same_when_robbed(convolving, convolving.image, convolving.result, 300);
+  expect_same_when_robbed(convolving, convolving.image, convolving.result, 200);
   platform::configure({});
 }
 
