@@ -100,6 +100,10 @@ void neighbours() {
         [=](view const& o, view const& i) { resize_nearest(o, i, twice, twice); });
     add("twice as large, bilinear", large, small,
         [=](view const& o, view const& i) { resizebilin_special(o, i, twice, twice); });
+    resize_axis const larger = {0, int64_t(0.37 * 0x1p32)};
+    for (auto const& [where, to] : {std::pair{"croutons", order}, {"flat", nullptr}})
+      add(std::string("larger, bilinear, to ") + where, {to, bytes, whole}, small,
+          [=](view const& o, view const& i) { resize_bilinear(o, i, larger, larger); });
   }
 }
 

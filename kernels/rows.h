@@ -18,9 +18,20 @@ namespace kernels {
 template <class T> class any_pixel {
  public:
   any_pixel(view const& v, coords c) : v_(v), first_(c) {}
+  // Whose channels, `count` of them, follow each other.
+  any_pixel(view const& v, T* channels, uint32_t count) : v_(v), channels_(channels), count_(count) {}
 
-  template <class V> x32<V> load() const { return convert<V>(std::bit_cast<x32<T>>(gather())); }
-  void store(auto const& lanes) const { scatter(std::bit_cast<channels>(convert<T>(lanes))); }
+  template <class V> [[gnu::always_inline]] x32<V> load() const {
+    return convert<V>(channels_ ? load_first<x32<T>>(channels_, count_ * sizeof(T))
+                                : std::bit_cast<x32<T>>(gather()));
+  }
+  [[gnu::always_inline]] void store(auto const& lanes) const {
+    x32<T> const all = convert<T>(lanes);
+    if (channels_)
+      store_first(channels_, count_ * sizeof(T), all);
+    else
+      scatter(std::bit_cast<channels>(all));
+  }
 
  private:
   using channels = std::array<T, 32>;
@@ -47,16 +58,29 @@ template <class T> class any_pixel {
   }
 
   view const& v_;
-  coords first_;
+  coords first_ = {};
+  T* channels_ = nullptr;
+  uint32_t count_ = 0;
 };
 
 // As a pixel_row.
 template <class T> class any_row {
  public:
   using element = T;
-  any_row(view const& v, coords c) : v_(v), first_(c) {}
+  any_row(view const& v, coords c) : v_(v), first_(c), count_(std::min(v.size[3] - c[3], 32u)) {
+    stride const run = stride_from(v, 3, c[3]);
+    together_ = run.step == 1 && run.count >= count_;
+    if (!together_ || !v.order.flat()) return;
+    start_ = v.at<T>({c[0], c[1], 0, c[3]});
+    column_ = int32_t(v.every[2]) * ptrdiff_t(v.order.step[2]);
+  }
 
-  any_pixel<T> operator[](uint32_t x) const { return {v_, {first_[0], first_[1], first_[2] + x, first_[3]}}; }
+  any_pixel<T> operator[](uint32_t x) const {
+    uint32_t const column = first_[2] + x;
+    if (start_) return {v_, start_ + int32_t(column) * column_, count_};
+    coords const c = {first_[0], first_[1], column, first_[3]};
+    return together_ ? any_pixel<T>(v_, v_.at<T>(c), count_) : any_pixel<T>(v_, c);
+  }
   template <class F> void each(uint32_t begin, uint32_t end, F f) const {
     for (uint32_t x = begin; x < end; ++x) f(x, (*this)[x]);
   }
@@ -64,6 +88,10 @@ template <class T> class any_row {
  private:
   view const& v_;
   coords first_;
+  uint32_t count_;  // of its channels
+  bool together_;
+  T* start_ = nullptr;  // of a flat row: column 0
+  ptrdiff_t column_ = 0;
 };
 
 // A function for each kind of row: with all kinds in one, the compiler runs out of registers.
