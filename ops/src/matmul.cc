@@ -104,18 +104,14 @@ void products_of_tensors() {
     rule(501, Op("Batch_MatMul.A", "A", "B", "adj_B"), CONST_INT("adj_B", 0) == adjoint,
          Op("Batch_MatMul.B", "A", adjoint ? Tree("B") : transposed("B")));
   }
-  Tree const of_images = Op("Batch_MatMul.B", "A", "B"), of_rows = Op("Batch_MatMul.split", "A", "B"),
-             single = Op("Batch_MatMul.split1", "A", "B");
-  auto const piece = [](int axis) { return CHANGEDIM_SLICE("B", "I", axis); };
-  rule(502, of_images, ALWAYS,
-       AUTOSPLIT(0, "I", 1, Op("Batch_MatMul.split", CHANGEDIM_SLICE("A", "I"), CHANGEDIM_SLICE("B", "I"))));
-  rule(503, of_rows, ALWAYS,
-       AUTOSPLIT(1, "I", 1, Op("Batch_MatMul.split1", CHANGEDIM_SLICE("A", "I"), CHANGEDIM_SLICE("B", "I"))));
-  split(504, single, 2, 32, {{"A", CHANGEDIM_SLICE("A", "I")}}, !half_floats("A", "B"));
-  split(505, single, 3, 1024, {{"B", piece(2)}}, !half_floats("A", "B"));
+  // One matrix may serve a whole batch.
+  Tree const product = Op("Batch_MatMul.B", "A", "B");
+  for (int const axis : {0, 1}) split(502 + axis, product, axis, 1, {"A", "B"});
+  split(504, product, 2, 32, {"A"}, !half_floats("A", "B"));
+  split(505, product, 3, 1024, {{"B", CHANGEDIM_SLICE("B", "I", 2)}}, !half_floats("A", "B"));
   Tree const no_bias = shaped(gen_Shape(1, 1, 1, DIM("B", 2)),
                               encoded(QInt32, 0, 1.0f, Op("Nop", gen_ConstArr_i32(0, DIM("B", 2)))));
-  rule(506, single, ALWAYS, Op("TKA_FullyConnected", "A", "B", no_bias));
+  rule(506, product, ALWAYS, Op("TKA_FullyConnected", "A", "B", no_bias));
 }
 
 // Rows as long as those of the weights.

@@ -342,18 +342,21 @@ void matmul_opt_rules() {
     rule(4102, product, taken() && DTYPE("*") == QInt16, Op("MatMul_ZEL_qi16_rescale", sums));
     rule(4102, product, taken() && DTYPE("*") == QUint8, Op("MatMul_ZEL_qu8_rescale", sums));
 
-    Tree const offsets = Op("MatMul_ZEL_in_offset_vec", "Weights", gen_ConstScalar_i32(ZERO_OFFSET("Input")));
+    // Weights that are computed may come in croutons.
+    auto const flat = [](char const* x) { return like(x, Op("ForceFormat_Flat", x)); };
+    Tree const offsets =
+        Op("MatMul_ZEL_in_offset_vec", flat("Weights"), gen_ConstScalar_i32(ZERO_OFFSET("Input")));
     Tree const fine_bias = shaped("Bias", encoded(QInt32, 0, step_of_sums, Op("Requantize", "Bias")));
     Tree const with_bias = Op("MatMul_add_bias_to_weight_sum", vector_of(outputs, offsets), fine_bias);
     Tree const amounts =
-        shaped(gen_Shape(1, 1, 4, 2), encoded(Int32, 0, 1.0f, Op("MatMul_ZEL_weight_pad", "Weights")));
-    Tree const filled_up =
-        shaped(gen_Shape(1, 1, ROUNDUP(outputs, 32), ROUNDUP(length, 4)), Op("Pad", "Weights", amounts));
+        shaped(gen_Shape(1, 1, 4, 2), encoded(Int32, 0, 1.0f, Op("MatMul_ZEL_weight_pad", flat("Weights"))));
+    Tree const filled_up = shaped(gen_Shape(1, 1, ROUNDUP(outputs, 32), ROUNDUP(length, 4)),
+                                  Op("Pad", flat("Weights"), amounts));
     Tree const repacked = typed(
         "Weights", shaped(gen_Shape(ROUNDUP(outputs, 32) / 32, ROUNDUP(length, 4) / 4, 32, 4),
                           Op("ConvLayer.opt.weights_to_vtcm", Op("MatMul_ZEL_weight_repacking", filled_up))));
     rule(4104, product, taken() && DTYPE("*") == QInt32,
-         Op("MatMul_u8_x8", like("Input", Op("ForceFormat_Flat", "Input")), repacked,
+         Op("MatMul_u8_x8", flat("Input"), repacked,
             vector_of(ROUNDUP(outputs, 32), biased ? with_bias : offsets)));
   }
 }

@@ -51,26 +51,40 @@ TEST(MatrixProducts, FullyConnectedLayersAreRightEverywhere) {
            {.tolerance = f.tolerance}});
 }
 
+// The product of two tensors, whose last two axes change places where they are adjoint. One matrix may serve
+// for all.
+OpCase product(coords out, uint32_t length, Format in, Format to, bool adj_a, bool adj_b,
+               bool shared = false) {
+  auto const [images, rows, height, width] = out;
+  auto const matrix = [](uint32_t b, uint32_t h, uint32_t m, uint32_t n, bool adjoint) {
+    return adjoint ? coords{b, h, n, m} : coords{b, h, m, n};
+  };
+  auto const plain = [=](Nodes const& x, coords c) {
+    double sum = 0;
+    for (uint32_t k = 0; k < length; ++k)
+      sum += x[0].at(matrix(c[0], c[1], c[2], k, adj_a)) *
+             x[1].at(matrix(shared ? 0 : c[0], shared ? 0 : c[1], k, c[3], adj_b));
+    return float(sum);
+  };
+  return {"TKA_MatMul",
+          {data(matrix(images, rows, height, length, adj_a), in, -2, 2),
+           data(matrix(shared ? 1 : images, shared ? 1 : rows, length, width, adj_b), in, -2, 2),
+           integer(adj_a), integer(adj_b)},
+          {{out, to, plain}}};
+}
+
 TEST(MatrixProducts, OfTwoTensorsAreRightEverywhere) {
-  for (auto const& [in, out, tolerance] :
-       {std::tuple(floats, floats, 4.0f), {finer_bytes, sums, 1.0f}, {finer_words, long_sums, 24.0f}})
-    for (int const adj_a : {0, 1})
-      for (int const adj_b : {0, 1}) {
-        if (in.type == DType::QUInt16) continue;  // weights of 16 bits run in real numbers, as floats do
-        coords const a = adj_a ? coords{2, 3, 16, 35} : coords{2, 3, 35, 16};
-        coords const b = adj_b ? coords{2, 3, 40, 16} : coords{2, 3, 16, 40};
-        auto const plain = [=](Nodes const& x, coords c) {
-          double sum = 0;
-          for (uint32_t k = 0; k < 16; ++k)
-            sum += x[0].at({c[0], c[1], adj_a ? k : c[2], adj_a ? c[2] : k}) *
-                   x[1].at({c[0], c[1], adj_b ? c[3] : k, adj_b ? k : c[3]});
-          return float(sum);
-        };
-        expect_right_everywhere({"TKA_MatMul",
-                                 {data(a, in, -2, 2), data(b, in, -2, 2), integer(adj_a), integer(adj_b)},
-                                 {{{2, 3, 35, 40}, out, plain}},
-                                 {.tolerance = tolerance}});
-      }
+  for (auto const& [in, out, tolerance] : {std::tuple(floats, floats, 4.0f), {finer_bytes, sums, 1.0f}})
+    for (bool const adj_a : {false, true})
+      for (bool const adj_b : {false, true})
+        for (bool const shared : {false, true}) {
+          OpCase c = product({2, 3, 35, 40}, 16, in, out, adj_a, adj_b, shared);
+          c.details.tolerance = tolerance;
+          expect_right_everywhere(c);
+        }
+  OpCase in_sums = product({1, 2, 22, 298}, 8, bytes, sums, false, true);
+  in_sums.details = {.tolerance = 1, .options = {{"kro_short_conv_flag", "0"}}};
+  expect_right_everywhere(in_sums);
 }
 
 }  // namespace
