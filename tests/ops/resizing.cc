@@ -20,7 +20,41 @@ struct Resize {
                                        : i * n / m;
     return std::clamp(at, 0.0, n - 1);
   }
+  float bilinear(Node const& x, coords c) const {
+    double const y = place(1, c[1]), z = place(2, c[2]), h = y - std::floor(y), w = z - std::floor(z);
+    auto const at = [&](double row, double column) {
+      return x.at({c[0], uint32_t(std::min<double>(row, in[1] - 1)),
+                   uint32_t(std::min<double>(column, in[2] - 1)), c[3]});
+    };
+    return float((1 - h) * ((1 - w) * at(y, z) + w * at(y, z + 1)) +
+                 h * ((1 - w) * at(y + 1, z) + w * at(y + 1, z + 1)));
+  }
+  float nearest(Node const& x, coords c) const {
+    auto const along = [&](int axis, uint32_t i) {
+      uint32_t const n = in[axis], m = out()[axis];
+      if (corners) return uint32_t(std::floor(place(axis, i) + 0.5));
+      if (centres) return uint32_t((i + 0.5) * n / m);
+      return m == 2 * n - 1 ? i / 2 : uint32_t(uint64_t(i) * n / m);
+    };
+    return x.at({c[0], along(1, c[1]), along(2, c[2]), c[3]});
+  }
 };
+
+void expect_right(Resize const& r, Format const& from, Format const& to,
+                  CheckedNetwork::Options const& options = {}) {
+  std::vector<Operand> const operands = {data(r.in, from), integer(r.corners), integer(r.centres)};
+  auto const nearest = [&](Nodes const& x, coords c) { return r.nearest(x[0], c); };
+  expect_right_everywhere({"TKA_ResizeNearestNeighbor",
+                           operands,
+                           {{r.out(), to, nearest}},
+                           {.tolerance = from.codes == to.codes ? 0.0f : 1.0f, .options = options}});
+  if (from.type == DType::Int32) return;
+  auto const bilinear = [&](Nodes const& x, coords c) { return r.bilinear(x[0], c); };
+  expect_right_everywhere({"TKA_ResizeBilinear",
+                           operands,
+                           {{r.out(), to, bilinear}},
+                           {.tolerance = from.type == DType::QUint8 ? 1.0f : 128.0f, .options = options}});
+}
 
 Resize const resizes[] = {{{1, 9, 7, 40}, 18, 14, false, true},
                           {{1, 9, 9, 33}, 36, 36},
@@ -33,45 +67,22 @@ Resize const resizes[] = {{{1, 9, 7, 40}, 18, 14, false, true},
                           {{1, 9, 7, 33}, 17, 13},
                           {{1, 3, 5, 70}, 24, 40}};
 
-TEST(Resizing, IsBilinear) {
-  for (Format const& in : {floats, bytes, words})
-    for (Resize const& r : resizes)
-      for (Format const& out : {in, in.type == DType::QUint8 ? finer_bytes : in}) {
-        auto const between = [&](Nodes const& x, coords c) {
-          double const y = r.place(1, c[1]), z = r.place(2, c[2]);
-          auto const at = [&](double row, double column) {
-            return x[0].at({c[0], uint32_t(std::min<double>(row, r.in[1] - 1)),
-                            uint32_t(std::min<double>(column, r.in[2] - 1)), c[3]});
-          };
-          double const h = y - std::floor(y), w = z - std::floor(z);
-          return float((1 - h) * ((1 - w) * at(y, z) + w * at(y, z + 1)) +
-                       h * ((1 - w) * at(y + 1, z) + w * at(y + 1, z + 1)));
-        };
-        expect_right_everywhere({"TKA_ResizeBilinear",
-                                 {data(r.in, in), integer(r.corners), integer(r.centres)},
-                                 {{r.out(), out, between}},
-                                 {.tolerance = in.type == DType::QUint8 ? 1.0f : 128.0f}});
-      }
+TEST(Resizing, IsRightEverywhere) {
+  for (Format const& f : {floats, bytes, words, integers})
+    for (Resize const& r : resizes) {
+      expect_right(r, f, f);
+      if (f.type == DType::QUint8) expect_right(r, f, finer_bytes);
+    }
 }
 
-TEST(Resizing, TakesTheNearestPixel) {
-  for (Format const& in : {floats, bytes, words, integers})
-    for (Resize const& r : resizes)
-      for (Format const& out : {in, in.type == DType::QUint8 ? finer_bytes : in}) {
-        auto const along = [&](int axis, uint32_t i) {
-          uint32_t const n = r.in[axis], m = r.out()[axis];
-          if (r.corners) return uint32_t(std::floor(r.place(axis, i) + 0.5));
-          if (r.centres) return uint32_t((i + 0.5) * n / m);
-          return m == 2 * n - 1 ? i / 2 : uint32_t(uint64_t(i) * n / m);
-        };
-        auto const nearest = [&](Nodes const& x, coords c) {
-          return x[0].at({c[0], along(1, c[1]), along(2, c[2]), c[3]});
-        };
-        expect_right_everywhere({"TKA_ResizeNearestNeighbor",
-                                 {data(r.in, in), integer(r.corners), integer(r.centres)},
-                                 {{r.out(), out, nearest}},
-                                 {.tolerance = out.codes == in.codes ? 0.0f : 1.0f}});
-      }
+TEST(Resizing, DoesNotDependOnThePieces) {
+  for (CheckedNetwork::Options const& options :
+       std::vector<CheckedNetwork::Options>{{{"tile_height", "3"}},
+                                            {{"tile_height", "16"}},
+                                            {{"tile_height", "100"}},
+                                            {{"disable_tall_croutons", "1"}, {"disable_wide_croutons", "0"}}})
+    for (Format const& f : {floats, bytes, words})
+      expect_right({{1, 20, 50, 33}, 30, 75, true}, f, f, options);
 }
 
 // Twice as large with mirrored edges, and half as large in two ways.
