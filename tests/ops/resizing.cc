@@ -68,7 +68,7 @@ Resize const resizes[] = {{{1, 9, 7, 40}, 18, 14, false, true},
                           {{1, 3, 5, 70}, 24, 40}};
 
 TEST(Resizing, IsRightEverywhere) {
-  for (Format const& f : {floats, bytes, words, integers})
+  for (Format const& f : {floats, halves, bytes, signed_bytes, words, integers})
     for (Resize const& r : resizes) {
       expect_right(r, f, f);
       if (f.type == DType::QUint8) expect_right(r, f, finer_bytes);
@@ -171,6 +171,33 @@ TEST(Resizing, OneWayToCountPixelsIsEnough) {
       tarsine_nn_tensordef y = {1, 4, 4, 3, result.data(), uint32_t(result.size()), 0, uint32_t(type)};
       EXPECT_TRUE(failed(n.graph().execute({&x, 1}, {&y, 1}))) << op;
     }
+}
+
+TEST(Resizing, WritesItsPartOfAResult) {
+  Silence const no_complaints;
+  for (Row const& row : rows("*OutputResizeBilinear_slice")) {
+    Ops t;
+    t.graph.options.disable_wide_croutons = false;
+    Tensor const& in = t.make(input_kind(row), {1, 4, 4, 33}, {0.25f, 100});
+    OutputDef whole = t.like(in);
+    whole.max_sizes[1] = 10, whole.max_sizes[2] = 9;
+    Tensor& out = t.add_output(whole);
+    auto& table = t.make<cls::Int32>({1, 1, 1, 7});  // twice as large
+    std::ranges::copy(std::array<uint32_t, 7>{4, 8, 1u << 31, 0, 0, 0, 4}, view_of(table).at<uint32_t>({}));
+    auto const status = [&](coords offset, uint32_t output) {
+      return t.run(*t.make_op(
+          row, {&in, &table, &table, t.shape({1, 8, 8, 33}), t.shape(offset), t.shape({0, 0, 0, output})},
+          {}));
+    };
+    float const beside = value(out, {0, 9, 8, 32});
+    ASSERT_EQ(status({0, 1, 1, 0}, 0), 0);
+    kernels::each_coords({1, 4, 4, 33}, [&](coords c) {
+      ASSERT_EQ(value(out, {0, 1 + 2 * c[1], 1 + 2 * c[2], c[3]}), value(in, c));
+    });
+    EXPECT_EQ(value(out, {0, 9, 8, 32}), beside);
+    EXPECT_TRUE(failed(status({0, 3, 1, 0}, 0))) << "no room";
+    EXPECT_TRUE(failed(status({0, 1, 1, 0}, 1))) << "no such output";
+  }
 }
 
 // A stored graph may hold any tables.
