@@ -52,6 +52,25 @@ struct Place {
   uint32_t before, after;
   float weight;  // of the latter
 };
+// n channels of the output row from `at` on, as resize_in_reals makes them.
+template <class Along, class Blend>
+void resize_row(values const& out, values const& in, coords at, uint32_t n, Place y, Along columns,
+                Blend blend) {
+  float corners[4][256], result[256];
+  Place last = {};
+  for (; at[2] < out.at.size[2]; ++at[2]) {
+    Place const x = columns(at[2]);
+    bool const are_known = at[2] > 0 && x.before == last.before && x.after == last.after;
+    last = x;
+    for (int i = 0; i < 4 && !are_known; ++i)
+      read_channels(in, {at[0], i < 2 ? y.before : y.after, i % 2 ? x.after : x.before, at[3]}, n,
+                    corners[i]);
+    for (uint32_t c = 0; c < n; ++c)
+      result[c] = blend(corners[0][c], corners[1][c], corners[2][c], corners[3][c], y.weight, x.weight);
+    write_channels(out, at, n, result);
+  }
+}
+
 // out(p) = blend(upper left, upper right, lower left, lower right, row.weight, column.weight) in real
 // numbers, channel by channel, with the places that rows(i) and columns(i) give, all inside the input.
 template <class Along, class Blend>
@@ -59,21 +78,10 @@ int resize_in_reals(values const& out, values const& in, Along rows, Along colum
   constexpr uint32_t most = 256;  // channels at once
   coords const size = out.at.size, from = in.at.size;
   if (size[0] > from[0] || size[3] > from[3] || (empty(in.at) && !empty(out.at))) return status::error;
-  for (coords at{}; at[3] < size[3]; at[3] += most) {
-    uint32_t const n = std::min(most, size[3] - at[3]);
+  for (coords at{}; at[3] < size[3]; at[3] += most)
     for (at[0] = 0; at[0] < size[0]; ++at[0])
       for (at[1] = 0; at[1] < size[1]; ++at[1])
-        for (at[2] = 0; at[2] < size[2]; ++at[2]) {
-          Place const y = rows(at[1]), x = columns(at[2]);
-          float corners[4][most], result[most];
-          for (int i = 0; i < 4; ++i)
-            read_channels(in, {at[0], i < 2 ? y.before : y.after, i % 2 ? x.after : x.before, at[3]}, n,
-                          corners[i]);
-          for (uint32_t c = 0; c < n; ++c)
-            result[c] = blend(corners[0][c], corners[1][c], corners[2][c], corners[3][c], y.weight, x.weight);
-          write_channels(out, at, n, result);
-        }
-  }
+        resize_row(out, in, at, std::min(most, size[3] - at[3]), rows(at[1]), columns, blend);
   return 0;
 }
 
