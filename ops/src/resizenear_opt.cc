@@ -100,7 +100,7 @@ static OpRef axis_table(Replacement& r, OpDef const& as, OpRef in, int32_t align
     if (hpc != 0) a.start = a.step / 2;
   }
   AxisTable table = {n, m, a};
-  if (align == 1) table.start = AxisTable(n, m, later(a, uint32_t(one / 2))).start;  // to the nearest
+  if (align == 1) table.start = std::bit_cast<AxisTable::Word64>(a.start + one / 2);  // to the nearest
   return gen_AxisTable(r, as, table);
 }
 
