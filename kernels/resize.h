@@ -56,12 +56,13 @@ template <class V, class Column, class Pixel>
 void interpolate(view const& out, view const& in, resize_axis const& rows, resize_axis const& columns,
                  Column column, Pixel pixel) {
   if (empty(in)) return;
-  with_rows({out, in}, [&]<class Row>(std::type_identity<Row>) {
+  with_rows_of(out, in, [&]<class To, class From>(std::type_identity<To>, std::type_identity<From>) {
     each_row(out, [&](coords c) {
       resize_axis const along = columns;
       uint32_t const inputs = in.size[2], outputs = out.size[2];
       resize_axis::place const y = rows(c[1], in.size[1]);
-      Row const to(out, c), upper(in, {c[0], y.before, 0, c[3]}), lower(in, {c[0], y.after, 0, c[3]});
+      To const to(out, c);
+      From const upper(in, {c[0], y.before, 0, c[3]}), lower(in, {c[0], y.after, 0, c[3]});
       auto const column_at = [&](uint32_t x) __attribute__((always_inline)) {
         return column(upper[x].template load<V>(), lower[x].template load<V>(), y.fraction);
       };

@@ -117,4 +117,14 @@ template <class F> void with_rows(std::initializer_list<view> images, F f) {
     with_row<any_row<uint16_t>>(f);
 }
 
+// The same for two images that each get their own kind of row. It takes longer to compile, and is faster from
+// croutons to a flat image.
+template <class F> void with_rows_of(view const& out, view const& in, F f) {
+  with_rows({out}, [&]<class To>(std::type_identity<To> to) {
+    with_rows({in}, [&]<class From>(std::type_identity<From> from) {
+      if constexpr (std::is_same_v<typename To::element, typename From::element>) f(to, from);
+    });
+  });
+}
+
 }  // namespace kernels
