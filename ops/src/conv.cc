@@ -268,16 +268,21 @@ int conv_layer_impl_s2(T& out, T const& in, W const& weights, Tensor const& stri
 }
 
 // What the layer above reads. The odd columns of a phase follow the even ones, or lie one pixel further
-// right.
+// right. The matrix unit wants no odd rows for a filter of one row, and no odd columns for any other of one
+// column: the output has no room for them.
 template <class T> int conv_depthtospace(T& out, T const& in, Shape4 const& filter) {
-  uint32_t const width = filter.dim(1), shift = width > 1 && width % 2;
   auto const [images, rows, columns, depth] = view_of(in).size;
+  uint32_t const width = filter.dim(1), shift = width > 1 && width % 2;
+  bool const one_row = filter.dim(0) == 1, one_column = !one_row && width == 1;
+  bool const two =
+      (one_row || one_column) && view_of(out).size[3] <= (uint64_t(depth) + lanes - 1) / lanes * lanes * 2;
+  uint32_t const phases = two ? 2 : 4;
   for (bool const write : {false, true})  // nothing is written unless all fits
     for (uint32_t c = 0; c < depth; c += lanes)
-      for (uint32_t phase = 0; phase < 4; ++phase) {
-        uint32_t const y = phase / 2, x = phase % 2;
+      for (uint32_t i = 0; i < phases; ++i) {
+        uint32_t const phase = two && one_column ? 2 * i : i, y = phase / 2, x = phase % 2;
         coords const size = {images, (rows + 1 - y) / 2, (columns + 1 - x) / 2, std::min(lanes, depth - c)};
-        coords const to = {0, 0, x * shift, 4 * c + phase * lanes};
+        coords const to = {0, 0, x * shift, phases * c + i * lanes};
         if (!write && !contains(out, to, size)) return status::error;
         if (write) assign_repeated(part(out, to, size), part(in, {0, y, x, c}, size, {1, 2, 2, 1}));
       }

@@ -113,7 +113,8 @@ void pairs_of_images() {
 
 // 3 x 3 with stride 4 reads no pixel twice: a gather makes it 1 x 1.
 void stride_4() {
-  Tree const gather = Op("ConvLayer.opt.conv3x3s4_s2d", "Activations");
+  Tree const gather =
+      Op("ConvLayer.opt.conv3x3s4_s2d", like("Activations", Op("ForceFormat_Crouton", "Activations")));
   Tree const weights = Op("ConvLayer.opt.conv3x3s4_weights", "Weights");
   rule(4000, Op("ConvLayer_valid", layer),
        covered("Activations") && depth == channels && has_codes_of_activations("Activations") &&

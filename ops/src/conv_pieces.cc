@@ -96,9 +96,12 @@ void strides() {
 
   Tree const phases =
       Op("ConvLayer_SpaceToDepth_stride2", "Activations", gen_ShapeOf("Weights"), gen_ShapeOf("Activations"));
+  // Where even a band of phases is too large, columns are cut instead.
+  Size const band = ELEMENTSIZE("Activations") * ROUNDUP(8 + filter_rows / 2, 8) *
+                    ROUNDUP(columns / 2 + 1, 8) * 4 * ROUNDUP(channels, 32);
   rule(2002, conv,
        filter_rows > 1 && filter_columns > 1 && channels > 31 && is(2, 2) && !half_floats &&
-           sees_all_channels && covered("Activations"),
+           sees_all_channels && covered("Activations") && band < VTCM_SIZE / 2,
        Op("ConvLayer_stride2",
           op("Activations",
              gen_Shape(images, (1 + rows) / 2, (1 + columns + filter_columns % 2) / 2,
@@ -156,6 +159,13 @@ void cut_into_channels() {
   split(2005, dilated, 3, at_once, of_outputs, sees_all_channels);
   split(2004, dilated, 3, Band{input_column, true}.channels(), {"Activations", "Weights", "Bias", "Scale"},
         !sees_all_channels);
+
+  Size const strided_column =
+      ELEMENTSIZE("Activations") * ROUNDUP(7 * DIM("Stride", 1) + filter_rows, 8) * ROUNDUP(columns, 8);
+  for (char const* const name : {"DepthwiseConvLayer_valid", "DepthwiseConvLayer_valid_relu"})
+    split(2005, Op(name, layer), 3, Band{strided_column, true}.channels(),
+          {"Activations", {"Weights", CHANGEDIM_SLICE("Weights", "I", 2)}, "Bias", "Scale"},
+          has_type("Activations", {QUint8, QUInt16}) && outputs == 1);
 
   // 32 channels of the image are 128 of its phases.
   Tree const slice = AUTOSPLIT_SLICE(
@@ -222,15 +232,23 @@ void cut_into_columns() {
   Size const column = ELEMENTSIZE("*") * (ROUNDUP(DIM("*", 3), 32) * ROUNDUP(DIM("*", 1), 8) +
                                           ROUNDUP(rows, 8) * ROUNDUP(channels, 32));
   // Where nothing is left this wraps, and the piece is longer than any image.
-  Size const piece = MAX(8, ROUNDUP((VTCM_SIZE * 7 / 8 - fixed) / (4 * column), 8));
+  Size const stride = MAX(DIM("Stride", 2), 1);
+  Size const piece = MAX(8, ROUNDUP((VTCM_SIZE * 7 / 8 - fixed) / (4 * column * stride), 8));
   Size const bytes = ELEMENTSIZE("Activations");
   Size const image = images * ROUNDUP(rows, 8) * ROUNDUP(columns, 8 / bytes) * ROUNDUP(channels, 32) * bytes;
-  Size const stride = DIM("Stride", 2);
-  Tree const columns_read =
-      AUTOSPLIT_SLICE("Activations", gen_Shape(0, 0, START("I") * stride, 0),
-                      gen_Shape(images, rows, (SIZE("I") - 1) * stride + filter_columns, channels));
-  split(2009, Op("ConvLayer_valid", layer), 2, piece, {{"Activations", columns_read}},
-        image > UINT(0.75f * FLOAT(VTCM_SIZE)));
+  // Low bands need more room for the phases of stride 2 than for themselves.
+  Size const phases = images * ROUNDUP((rows + 1) / 2, 8) * ROUNDUP(columns / 2 + 1, 8 / bytes) * 4 *
+                      ROUNDUP(channels, 32) * bytes;
+  Cond const too_large =
+      image > UINT(0.75f * FLOAT(VTCM_SIZE)) || (stride == 2 && phases > VTCM_SIZE / 2 && bytes < 4);
+  auto const cut = [&](Tree const& op, Size width_of_filter) {
+    Tree const columns_read =
+        AUTOSPLIT_SLICE("Activations", gen_Shape(0, 0, START("I") * stride, 0),
+                        gen_Shape(images, rows, (SIZE("I") - 1) * stride + width_of_filter, channels));
+    split(2009, op, 2, piece, {{"Activations", columns_read}}, too_large);
+  };
+  cut(Op("ConvLayer_valid", layer), filter_columns);
+  cut(dilated, (filter_columns - 1) * CONST_INT("Dilation", 1) + 1);
 }
 
 }  // namespace

@@ -117,6 +117,28 @@ TEST(Convolutions, DepthwiseOnesAreRightEverywhere) {
   }
 }
 
+// Images that have to be cut along every axis, and some that can't move into VTCM with what is made of them.
+TEST(Convolutions, WithLittleRoom) {
+  auto const in_one_megabyte = [](OpCase c, float tolerance) {
+    c.details = {
+        .tolerance = tolerance, .options = {{"vtcm_mb", "1"}}, .places = {Place::alone, Place::behind_pad}};
+    expect_right_everywhere(c);
+  };
+  for (Layer const& l : {Layer{{1, 17, 130, 230}, {1, 3, 230, 4}, {1, 9, 64, 4}, 2, 2},
+                         Layer{{1, 19, 259, 128}, {3, 3, 128, 4}, {1, 9, 129, 4}, 2, 2},
+                         Layer{{1, 10, 250, 200}, {3, 3, 200, 4}, {1, 8, 248, 4}}})
+    in_one_megabyte(layer("ConvLayer_valid", l, finer_words, weight_codes, long_sums), 24);
+  in_one_megabyte(layer("ConvLayer_valid", {{1, 4, 278, 154}, {3, 3, 154, 4}, {1, 1, 69, 4}, 4, 4},
+                        finer_bytes, weight_codes, sums),
+                  1);
+  in_one_megabyte(depthwise({{1, 21, 260, 90}, {5, 5, 90, 1}, {1, 9, 128, 90}, 2, 2}, finer_words,
+                            weight_codes, long_sums),
+                  24);
+  in_one_megabyte(depthwise({{1, 17, 260, 170}, {3, 3, 170, 1}, {1, 11, 254, 170}, 1, 1, 3, 3}, finer_words,
+                            weight_codes, long_sums),
+                  24);
+}
+
 // Trained networks have channels that hardly count.
 TEST(Convolutions, OfChannelsWithTinyScales) {
   auto const with_tiny_scales = [](OpCase c) {
