@@ -25,6 +25,8 @@ TEST(BatchNorm, ScalesAndShiftsEverywhere) {
     coords image, weights, bias;
   };
   for (Kind const& k : {Kind{floats, floats, floats},
+                        {halves, floats, floats},
+                        {integers, integers, integers},
                         {finer_bytes, weight_bytes, wide_codes},
                         {bytes, weight_ints, signed_bytes},
                         {bytes, weight_bytes, floats},
@@ -71,15 +73,17 @@ TEST(InstanceNorm, GivesEveryChannelMeanAndVariance) {
         };
         double const mean = average([](double v) { return v; });
         double const variance = average([=](double v) { return (v - mean) * (v - mean); });
-        return float((x[0].at(c) - mean) / std::sqrt(variance + epsilon) * x[1].at({0, 0, 0, c[3]}) +
-                     x[2].at({0, 0, 0, c[3]}));
+        return float((x[0].at(c) - mean) / std::sqrt(variance + epsilon) *
+                         repeated_at(x[1], {0, 0, 0, c[3]}) +
+                     repeated_at(x[2], {0, 0, 0, c[3]}));
       };
       coords const channels = {1, 1, 1, size[3]};
-      expect_right_everywhere({"TKA_InstanceNorm",
-                               {data(size, f), constant(channels, floats, -2, 2),
-                                constant(channels, floats, -1, 1), number(epsilon)},
-                               {{size, f, plain}},
-                               {.tolerance = f.type == DType::Float32 ? 20.0f : 1.0f}});
+      expect_right_everywhere(
+          {"TKA_InstanceNorm",
+           {data(size, f), constant(channels, floats, -2, 2),
+            constant(size[3] == 3 ? coords{1, 1, 1, 1} : channels, floats, -1, 1), number(epsilon)},
+           {{size, f, plain}},
+           {.tolerance = f.type == DType::Float32 ? 20.0f : 1.0f}});
     }
 }
 
@@ -87,7 +91,7 @@ TEST(LocalResponseNorm, DividesBySquaresAround) {
   struct Window {
     float radius, mode;
   };
-  for (Format const& f : {floats, finer_bytes, words})
+  for (Format const& f : {floats, halves, integers, finer_bytes, words})
     for (coords const& size : {coords{2, 9, 7, 5}, {1, 3, 2, 300}})
       for (auto const& [radius, mode] : {Window{2, 0}, {300, 0}, {1, 1}, {-1, 0}, {4, 2}}) {
         auto const plain = [&, radius = int(radius), mode = mode](Nodes const& x, coords c) {
