@@ -29,6 +29,7 @@ struct SlicedNetwork {
     graph.vtcm.size = tcm_size;
     graph.allocator->set_tcm_pool(nullptr, tcm_size);
     graph.options.resolve_level_defaults();
+    graph.next_id = uint32_t(ops) + slices + 1;  // for spills
   }
   Graph graph{1};
 };

@@ -18,11 +18,15 @@ struct by_index {
   template <class T> bool operator()(T const* a, T const* b) const { return a->index < b->index; }
 };
 
+struct DPOpNode;
+
 // Blocks in fast memory that the same op writes first and the same ops use: they come and go together.
 struct BlockCluster {
   uint32_t index;
   uint32_t bytes;  // each block in whole units
   std::vector<void*> blocks;
+  std::vector<DPOpNode*> writers;
+  uint32_t lifetime = ~0u;  // its place in a list that is being made
 };
 using Clusters = std::vector<BlockCluster*>;  // by index, each once
 
@@ -102,8 +106,8 @@ struct DPOpNode : DPNode<DPOpNode> {
   uint64_t flags;          // of the op
   bool is_source = false;  // reads nothing that other ops write: its place is before its first reader
   Clusters in_clusters, out_clusters;
-  uint32_t out_bytes = 0;      // of all blocks in fast memory that it writes, in whole units
-  uint32_t new_out_bytes = 0;  // of those that it writes first
+  uint32_t out_bytes = 0;         // of all blocks in fast memory that it writes, in whole units
+  uint32_t new_out_bytes = 0;     // of those that it writes first
   uint32_t subgraph_index = ~0u;  // of the run of groups that holds it, once those are in order
 };
 using DPOrder = std::vector<DPOpNode*>;

@@ -105,7 +105,7 @@ void DPOpGraph::account_op_memory(OpSort sort) {
 
   std::vector<uint64_t> bytes(splitter.clusters());
   for (uint32_t i = 0; i < bytes.size(); ++i)
-    clusters.push_back(std::make_unique<BlockCluster>(BlockCluster{i, 0, {}}));
+    clusters.push_back(std::make_unique<BlockCluster>(BlockCluster{i, 0, {}, {}}));
   for (fa::BlockRecord const& b : records) {
     uint32_t const c = splitter[uint32_t(allocator.index_of(b))];
     if (c == ClusterSplitter::none) continue;
@@ -122,6 +122,7 @@ void DPOpGraph::account_op_memory(OpSort sort) {
   for (uint32_t step = 0; step < order.size(); ++step) {
     order[step]->out_clusters = clusters_of(uses[step].blocks[0]);
     order[step]->in_clusters = clusters_of(uses[step].blocks[1]);
+    for (BlockCluster* const c : order[step]->out_clusters) c->writers.push_back(order[step]);
   }
 }
 
@@ -205,6 +206,7 @@ void DPOpGraph::bypass(DPOpNode& n) {
       bypassed.push_back(n.op);
     }
   n.detach();
+  for (BlockCluster* const c : n.out_clusters) std::erase(c->writers, &n);
   removed_inplace_ops.push_back(n.op);
 }
 

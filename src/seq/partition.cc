@@ -101,7 +101,8 @@ class Partition {
       : groups_(std::move(groups)),
         order_of_(order_of),
         limit_(options.tcm_limit),
-        needs_add_up_(!options.parallelism.enable && (options.precompute_sort || options.global_sort)),
+        ops_keep_their_order_(!options.parallelism.enable &&
+                              (options.precompute_sort || options.global_sort)),
         place_(end_index, none),
         last_reader_(end_index, none) {
     best_.push_back({0, 0});
@@ -117,6 +118,7 @@ class Partition {
 
  private:
   static constexpr int64_t none = -1;
+  static constexpr size_t many_ops = 250;
 
   // The best way to a place: its last run begins there.
   struct Way {
@@ -178,23 +180,38 @@ class Partition {
   }
 
   // A group that joins a run only adds ops between those that are there. So the run needs at most as much
-  // more as there is new data, and seldom has to be looked at.
-  bool fits(OpenRun& run, int64_t last) const {
-    if (needs_add_up_ && bytes_in_play_ <= run.fits_until) return true;
-    int64_t const need = order_of_.need(ops_of({groups_.begin() + run.begin, groups_.begin() + last + 1}));
+  // more as there is new data, and seldom has to be looked at. A shorter run mostly has the order of a longer
+  // one: with many ops that has to do, where it shows that they don't fit.
+  bool fits(OpenRun& run, int64_t last) {
+    if (ops_keep_their_order_ && bytes_in_play_ <= run.fits_until) return true;
+    if (looked_at_.last == last && !looked_at_.fits && looked_at_.order.size() > many_ops) {
+      DPOrder ops;
+      std::ranges::copy_if(looked_at_.order, std::back_inserter(ops),
+                           [&](DPOpNode const* n) { return place_[n->index] >= run.begin; });
+      if (peak_tcm_of_order(ops) > limit_) return false;
+    }
+    BatchedOrder all =
+        order_of_(ops_of({groups_.begin() + run.begin, groups_.begin() + last + 1}), false, true);
+    int64_t const need = peak_tcm(all.lifetimes, all.order.size());
     run.fits_until = bytes_in_play_ + limit_ - need;
-    return need <= limit_;
+    looked_at_ = {run.begin, last, need <= limit_, std::move(all.order)};
+    return looked_at_.fits;
   }
 
   Groups const groups_;
   OpSetOrder const& order_of_;
   int64_t const limit_;
-  bool const needs_add_up_;
+  bool const ops_keep_their_order_;
   std::vector<int64_t> place_, last_reader_;  // by the op's index
   std::vector<Way> best_;                     // by the number of groups
   std::vector<OpenRun> open_;                 // by where they begin
   std::vector<int64_t> costs_;                // of each, with the best way to where it begins
-  int64_t bytes_in_play_ = 0;                 // each time that an op writes or first reads them
+  struct {
+    int64_t begin = 0, last = none;
+    bool fits = true;
+    DPOrder order = {};
+  } looked_at_;                // the last run that was
+  int64_t bytes_in_play_ = 0;  // each time that an op writes or first reads them
 };
 
 // ---- The same in any order, for few groups

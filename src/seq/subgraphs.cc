@@ -111,6 +111,6 @@ void opportunistic_pin(std::vector<GroupRun> const& runs, OpSetOrder const& orde
         }
     if (!stays && !data_comes_in) continue;
     BatchedOrder const ordered = order_of(ops, true, true);
-    data_comes_in = fit_into_tcm(ordered.lifetimes, ops.size(), options.tcm_limit, true).holds_any;
+    data_comes_in = fit_into_tcm(ordered.lifetimes, ops.size(), options.tcm_limit);
   }
 }

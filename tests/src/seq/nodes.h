@@ -21,7 +21,7 @@ class Nodes {
     for (uint32_t const c : clusters) {
       while (clusters_.size() <= c)
         clusters_.push_back(
-            std::make_unique<BlockCluster>(BlockCluster{uint32_t(clusters_.size()), 1024, {}}));
+            std::make_unique<BlockCluster>(BlockCluster{uint32_t(clusters_.size()), 1024, {}, {}}));
       n.in_clusters.push_back(clusters_[c].get());
     }
     return *(by_id_[id] = &n);
