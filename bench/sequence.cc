@@ -3,6 +3,7 @@
 // many ops should take at most 2.6 times as long, and 51,200 of them 5 s.
 #include <benchmark/benchmark.h>
 
+#include "bench/warm_heap.h"
 #include "src/seq/initial_sequencer.h"
 #include "tests/support/block_graph.h"
 
@@ -34,30 +35,37 @@ struct SlicedNetwork {
   Graph graph{1};
 };
 
-void sequence(benchmark::State& state, char const* subsequencer) {
+bool sequence(SlicedNetwork& network, char const* subsequencer) {
+  Graph& g = network.graph;
+  if (*subsequencer) g.options.df_subsequencer = subsequencer;
+  bool on_trial = false;
+  InitialSequencer sequencer(g, g.op_map.size(), on_trial);
+  sequencer.options.apply_graph_options(g.options, tcm_size);
+  sequencer.options.combined_flow = 0;  // the cut scheduler isn't asked
+  return sequencer.run() == 0 && sequencer.has_order;
+}
+
+void sliced(benchmark::State& state, char const* subsequencer) {
+  keep_heap_warm();
+  uint64_t const ops = uint64_t(state.range(0));
+  sequence(*std::make_unique<SlicedNetwork>(ops), subsequencer);
   for (auto _ : state) {
     state.PauseTiming();
-    auto network = std::make_unique<SlicedNetwork>(uint64_t(state.range(0)));
-    Graph& g = network->graph;
-    if (*subsequencer) g.options.df_subsequencer = subsequencer;
-    bool on_trial = false;
-    InitialSequencer sequencer(g, g.op_map.size(), on_trial);
-    sequencer.options.apply_graph_options(g.options, tcm_size);
-    sequencer.options.combined_flow = 0;  // the cut scheduler isn't asked
+    auto network = std::make_unique<SlicedNetwork>(ops);
     state.ResumeTiming();
-    if (sequencer.run() || !sequencer.has_order) state.SkipWithError("no order");
+    if (!sequence(*network, subsequencer)) state.SkipWithError("no order");
     state.PauseTiming();
     network.reset();
     state.ResumeTiming();
   }
   state.counters["time/op"] = benchmark::Counter(
-      double(state.range(0)), benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
+      double(ops), benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
 }
 void sizes(benchmark::internal::Benchmark* b) {
   for (int const ops : {6400, 12800, 25600, 51200}) b->Arg(ops);
   b->Unit(benchmark::kMillisecond)->Iterations(1);
 }
-BENCHMARK_CAPTURE(sequence, default, "")->Apply(sizes);
-BENCHMARK_CAPTURE(sequence, df_topo, "df_topo")->Apply(sizes);
+BENCHMARK_CAPTURE(sliced, default, "")->Apply(sizes);
+BENCHMARK_CAPTURE(sliced, df_topo, "df_topo")->Apply(sizes);
 
 }  // namespace

@@ -118,7 +118,6 @@ class Partition {
 
  private:
   static constexpr int64_t none = -1;
-  static constexpr size_t many_ops = 250;
 
   // The best way to a place: its last run begins there.
   struct Way {
@@ -135,20 +134,18 @@ class Partition {
     costs_.push_back(best_[i].cost);
     for (DPOpNode* const n : groups_[i]->members) add(*n, i);
     best_.push_back({std::numeric_limits<int64_t>::max(), i});
-    std::vector<bool> closed(open_.size());
-    for (size_t k = 0; k < open_.size(); ++k) {
-      if (costs_[k] >= best_.back().cost) continue;
-      if (open_[k].begin == i || fits(open_[k], i))
-        best_.back() = {costs_[k], open_[k].begin};
-      else
-        closed[k] = true;  // for good
-    }
     size_t kept = 0;
-    for (size_t k = 0; k < open_.size(); ++k)
-      if (!closed[k]) {
-        open_[kept] = open_[k];
-        costs_[kept++] = costs_[k];
+    for (size_t k = 0; k < open_.size(); ++k) {
+      if (costs_[k] < best_.back().cost) {
+        if (open_[k].begin < i && !fits(open_[k], i)) {
+          k = last_too_long(k);  // they end here for good
+          continue;
+        }
+        best_.back() = {costs_[k], open_[k].begin};
       }
+      open_[kept] = open_[k];
+      costs_[kept++] = costs_[k];
+    }
     open_.resize(kept);
     costs_.resize(kept);
   }
@@ -180,22 +177,30 @@ class Partition {
   }
 
   // A group that joins a run only adds ops between those that are there. So the run needs at most as much
-  // more as there is new data, and seldom has to be looked at. A shorter run mostly has the order of a longer
-  // one: with many ops that has to do, where it shows that they don't fit.
+  // more as there is new data, and seldom has to be looked at.
   bool fits(OpenRun& run, int64_t last) {
     if (ops_keep_their_order_ && bytes_in_play_ <= run.fits_until) return true;
-    if (looked_at_.last == last && !looked_at_.fits && looked_at_.order.size() > many_ops) {
-      DPOrder ops;
-      std::ranges::copy_if(looked_at_.order, std::back_inserter(ops),
-                           [&](DPOpNode const* n) { return place_[n->index] >= run.begin; });
-      if (peak_tcm_of_order(ops) > limit_) return false;
-    }
     BatchedOrder all =
         order_of_(ops_of({groups_.begin() + run.begin, groups_.begin() + last + 1}), false, true);
     int64_t const need = peak_tcm(all.lifetimes, all.order.size());
     run.fits_until = bytes_in_play_ + limit_ - need;
-    looked_at_ = {run.begin, last, need <= limit_, std::move(all.order)};
-    return looked_at_.fits;
+    looked_at_ = std::move(all.order);
+    return need <= limit_;
+  }
+
+  // Shorter runs mostly keep the order of a longer one. Where that has many ops and has just been found too
+  // long, it tells which others are too: the need only falls as its last ops go.
+  size_t last_too_long(size_t run) const {
+    constexpr size_t many_ops = 250;
+    if (looked_at_.size() <= many_ops) return run;
+    auto const too_long = [&](OpenRun const& shorter) {
+      DPOrder ops;
+      std::ranges::copy_if(looked_at_, std::back_inserter(ops),
+                           [&](DPOpNode const* n) { return place_[n->index] >= shorter.begin; });
+      return peak_tcm_of_order(ops) > limit_;
+    };
+    return size_t(std::partition_point(open_.begin() + run + 1, open_.end() - 1, too_long) - open_.begin()) -
+           1;
   }
 
   Groups const groups_;
@@ -206,12 +211,8 @@ class Partition {
   std::vector<Way> best_;                     // by the number of groups
   std::vector<OpenRun> open_;                 // by where they begin
   std::vector<int64_t> costs_;                // of each, with the best way to where it begins
-  struct {
-    int64_t begin = 0, last = none;
-    bool fits = true;
-    DPOrder order = {};
-  } looked_at_;                // the last run that was
-  int64_t bytes_in_play_ = 0;  // each time that an op writes or first reads them
+  DPOrder looked_at_;                         // the ops of the last run that was
+  int64_t bytes_in_play_ = 0;                 // each time that an op writes or first reads them
 };
 
 // ---- The same in any order, for few groups
