@@ -89,15 +89,20 @@ class SpillFillPass {
   bool is_planned(Idle const&) const;
   std::vector<LiveTensor*> holders(pelk::BlockSet const&) const;
   std::vector<Op*> ops_at(std::vector<uint32_t> steps) const;
+  GraphStatus relieve_all(double budget);
   GraphStatus relieve(uint32_t step, double budget);
   template <class F> GraphStatus spill_until(F enough, std::span<Idle const>, uint32_t step);
-  GraphStatus spill(std::span<Idle const> group, uint32_t step, size_t& position);
+  GraphStatus spill(std::span<Idle const> group, uint32_t step);
   void count_as_away(std::span<Idle const> group, uint32_t step, TensorBlockReplacer const&);
 
   Graph& graph_;
   pelk::SpillPlan const* const plan_;
+  std::vector<Op*> ops_;  // of the steps
+  struct Added {
+    std::vector<Op*> spills, fills;
+  };
+  std::vector<Added> before_;        // the op of each step, in this order
   std::vector<uint64_t> in_use_;     // at each step, in bytes
-  std::vector<uint32_t> position_;   // of each step's op in the run list now
   std::vector<LiveTensor> tensors_;  // in fast memory, by their first step
   pelk::minObj::hashmap<Tensor const*, uint32_t, false> tensor_index_;
   std::vector<Block> blocks_;  // as the allocator counts them
@@ -111,11 +116,14 @@ class SpillFillPass {
 // ---- What the ops use
 
 SpillFillPass::SpillFillPass(Graph& g, pelk::SpillPlan const* plan)
-    : graph_(g), plan_(plan), in_use_(g.run_list.size() + 1), blocks_(g.allocator->blocks().size()) {
-  for (uint32_t step = 0; step < g.run_list.size(); ++step) {
-    position_.push_back(step);
-    if (!g.run_list[step]->is_const()) survey(*g.run_list[step], step);
-  }
+    : graph_(g),
+      plan_(plan),
+      ops_(g.run_list),
+      before_(ops_.size()),
+      in_use_(ops_.size() + 1),
+      blocks_(g.allocator->blocks().size()) {
+  for (uint32_t step = 0; step < ops_.size(); ++step)
+    if (!ops_[step]->is_const()) survey(*ops_[step], step);
   for (Block const* const b : by_first_use_) {  // only the changes for now
     in_use_[b->uses.front()] += b->bytes;
     in_use_[b->uses.back() + 1] -= b->bytes;
@@ -153,8 +161,21 @@ void SpillFillPass::survey(Op const& op, uint32_t step) {
 
 // ---- Step by step
 
+// The run list is empty meanwhile, so that nothing has to move in it for each pair.
 GraphStatus SpillFillPass::run(double budget) {
-  for (uint32_t step = 0; step < position_.size(); ++step) {
+  graph_.run_list.clear();
+  GraphStatus const status = relieve_all(budget);
+  graph_.run_list.clear();
+  for (uint32_t step = 0; step < ops_.size(); ++step) {
+    for (std::vector<Op*> const* const added : {&before_[step].spills, &before_[step].fills})
+      graph_.run_list.insert(graph_.run_list.end(), added->begin(), added->end());
+    graph_.run_list.push_back(ops_[step]);
+  }
+  return status;
+}
+
+GraphStatus SpillFillPass::relieve_all(double budget) {
+  for (uint32_t step = 0; step < ops_.size(); ++step) {
     if (double(in_use_[step]) <= budget) continue;
     go_to(step);
     if (GraphStatus const status = relieve(step, budget)) return status;
@@ -169,7 +190,7 @@ GraphStatus SpillFillPass::relieve(uint32_t step, double budget) {
   uint64_t idle_bytes = 0;
   for (Idle const& i : idle) idle_bytes += i.block->bytes;
   if (in_use_[step] - idle_bytes > tcm_size) {
-    Op const& op = *graph_.run_list[position_[step]];
+    Op const& op = *ops_[step];
     log_line(
         "tarsine/src/graph_spillfill:1042:Unable to reduce VTCM usage below 0x%llx by spilling! "
         "total_sizes[%d] == %d, spillable_blocks_size==%d\n",
@@ -187,12 +208,10 @@ GraphStatus SpillFillPass::relieve(uint32_t step, double budget) {
 // Those that come back together go together. The spills come before the fills for this step.
 template <class F>
 GraphStatus SpillFillPass::spill_until(F enough, std::span<Idle const> idle, uint32_t step) {
-  if (idle.empty()) return 0;
-  size_t position = position_[step - 1] + 1;
   for (auto from = idle.begin(); from != idle.end() && !enough();) {
     auto const to =
         std::find_if(from, idle.end(), [&](Idle const& i) { return i.next_use != from->next_use; });
-    if (GraphStatus const status = spill({from, to}, step, position)) return status;
+    if (GraphStatus const status = spill({from, to}, step)) return status;
     from = to;
   }
   return 0;
@@ -258,19 +277,20 @@ std::vector<SpillFillPass::LiveTensor*> SpillFillPass::holders(pelk::BlockSet co
   return all;
 }
 
-// The ops of some steps, with all that the pass has put right before them.
+// The ops of some later steps, with all that the pass has put right before them.
 std::vector<Op*> SpillFillPass::ops_at(std::vector<uint32_t> steps) const {
   std::sort(steps.begin(), steps.end());
   steps.erase(std::unique(steps.begin(), steps.end()), steps.end());
   std::vector<Op*> ops;
-  for (uint32_t const step : steps)
-    ops.insert(ops.end(), graph_.run_list.begin() + position_[step - 1] + 1,
-               graph_.run_list.begin() + position_[step] + 1);
+  for (uint32_t const step : steps) {
+    ops.insert(ops.end(), before_[step].fills.begin(), before_[step].fills.end());
+    ops.push_back(ops_[step]);
+  }
   return ops;
 }
 
-// Inserts the pair for blocks with the same next use. The spill op gets `position`, which moves on behind it.
-GraphStatus SpillFillPass::spill(std::span<Idle const> group, uint32_t step, size_t& position) {
+// Adds the pair for blocks with the same next use.
+GraphStatus SpillFillPass::spill(std::span<Idle const> group, uint32_t step) {
   uint32_t const back = group[0].next_use;
   pelk::SpillFillRequest request{};
   std::vector<uint32_t> concerned;  // later steps that use the blocks, or fill their tensors
@@ -286,14 +306,14 @@ GraphStatus SpillFillPass::spill(std::span<Idle const> group, uint32_t step, siz
     for (Version const& later : t->to_come())
       if (later.step > step) concerned.push_back(later.step);
   }
-  request.id_hint = graph_.run_list[position_[tensors[0]->present().step]]->id();
+  request.id_hint = ops_[tensors[0]->present().step]->id();
 
   pelk::SpillFillPair made;
-  size_t const fill_position = position_[back - 1] + 1;
-  if (GraphStatus const status =
-          graph_.insert_spill_fill_pair(request, position, fill_position, ops_at(concerned), made))
+  if (GraphStatus const status = graph_.insert_spill_fill_pair(request, 0, 0, ops_at(concerned), made))
     return status;
-  ++position;
+  graph_.run_list.clear();
+  before_[step].spills.push_back(made.spill);
+  before_[back].fills.insert(before_[back].fills.begin(), made.fill);
   count_as_away(group, step, made.blocks);
 
   for (size_t i = 0; i < tensors.size(); ++i) {
@@ -311,7 +331,7 @@ GraphStatus SpillFillPass::spill(std::span<Idle const> group, uint32_t step, siz
   return 0;
 }
 
-// Takes note of a new pair: the blocks are new ones from their next use on, and later ops have moved.
+// Takes note of a new pair: the blocks are new ones from their next use on.
 void SpillFillPass::count_as_away(std::span<Idle const> group, uint32_t step,
                                   TensorBlockReplacer const& filled) {
   uint32_t const back = group[0].next_use;
@@ -324,11 +344,7 @@ void SpillFillPass::count_as_away(std::span<Idle const> group, uint32_t step,
     b.uses.erase(b.uses.begin(), std::ranges::lower_bound(b.uses, back));
     bytes += b.bytes;
   }
-  for (uint32_t s = step; s < back; ++s) {
-    in_use_[s] -= bytes;
-    position_[s] += 1;
-  }
-  for (uint32_t& position : std::span(position_).subspan(back)) position += 2;
+  for (uint32_t s = step; s < back; ++s) in_use_[s] -= bytes;
 }
 
 // The blocks that an op reads or writes, each once.
