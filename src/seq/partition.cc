@@ -105,8 +105,10 @@ class Partition {
                               (options.precompute_sort || options.global_sort)),
         place_(end_index, none),
         last_reader_(end_index, none) {
+    for (size_t i = 0; i < groups_.size(); ++i)
+      for (DPOpNode const* const n : groups_[i]->members) place_[n->index] = int64_t(i);
     best_.push_back({0, 0});
-    for (int64_t i = 0; i < int64_t(groups_.size()); ++i) add(i);
+    for (size_t i = 0; i < groups_.size(); ++i) add(int64_t(i));
   }
 
   Plan plan() const {
@@ -125,20 +127,19 @@ class Partition {
   };
   // A run that begins at some place and has reached the present one.
   struct OpenRun {
-    int64_t begin;
-    int64_t fits_until;  // as long as no more bytes than that have come into play
+    int64_t begin, fits_to, too_long_at;  // as far as that is known
   };
 
   void add(int64_t i) {
-    open_.push_back({i, 0});
+    open_.push_back({i, i, int64_t(groups_.size())});
     costs_.push_back(best_[i].cost);
     for (DPOpNode* const n : groups_[i]->members) add(*n, i);
     best_.push_back({std::numeric_limits<int64_t>::max(), i});
     size_t kept = 0;
     for (size_t k = 0; k < open_.size(); ++k) {
       if (costs_[k] < best_.back().cost) {
-        if (open_[k].begin < i && !fits(open_[k], i)) {
-          k = last_too_long(k);  // they end here for good
+        if (!fits(open_[k], i)) {
+          k = last_too_long(k, i);  // they end here for good
           continue;
         }
         best_.back() = {costs_[k], open_[k].begin};
@@ -152,8 +153,6 @@ class Partition {
 
   // What the op adds to the cost of the runs, by where they begin.
   void add(DPOpNode& n, int64_t i) {
-    place_[n.index] = i;
-    bytes_in_play_ += n.out_bytes;
     if (!n.successors.empty()) {
       int64_t first = i, last = 0;  // places of its readers
       for (auto const& [reader, edge] : n.successors) {
@@ -166,7 +165,7 @@ class Partition {
     for (auto const& [producer, edge] : n.predecessors) {
       change_costs(last_reader_[producer->index] + 1, i,
                    producer->out_bytes);  // comes in, unless it did before
-      if (std::exchange(last_reader_[producer->index], i) != i) bytes_in_play_ += producer->out_bytes;
+      last_reader_[producer->index] = i;
     }
   }
   // Of the runs that begin at one of these places.
@@ -176,27 +175,33 @@ class Partition {
     for (auto k = begin; k < end; ++k) costs_[k] += bytes;
   }
 
-  // A group that joins a run only adds ops between those that are there. So the run needs at most as much
-  // more as there is new data, and seldom has to be looked at.
+  // A group that joins a run only adds ops between those that are there, so that the need only grows. Each
+  // look goes far enough ahead to serve for a while.
   bool fits(OpenRun& run, int64_t last) {
-    if (ops_keep_their_order_ && bytes_in_play_ <= run.fits_until) return true;
-    BatchedOrder all =
-        order_of_(ops_of({groups_.begin() + run.begin, groups_.begin() + last + 1}), false, true);
-    int64_t const need = peak_tcm(all.lifetimes, all.order.size());
-    run.fits_until = bytes_in_play_ + limit_ - need;
-    looked_at_ = std::move(all.order);
-    return need <= limit_;
+    if (!ops_keep_their_order_) return run.begin == last || look_at(run.begin, last) <= limit_;
+    while (run.fits_to < last && last < run.too_long_at) {
+      int64_t const tried = last + std::min(last - run.begin, (run.too_long_at - last) / 2);
+      (look_at(run.begin, tried) <= limit_ ? run.fits_to : run.too_long_at) = tried;
+    }
+    return last <= run.fits_to;
+  }
+  int64_t look_at(int64_t begin, int64_t last) {
+    BatchedOrder all = order_of_(ops_of({groups_.begin() + begin, groups_.begin() + last + 1}), false, true);
+    looked_at_ = {begin, last, std::move(all.order)};
+    return peak_tcm(all.lifetimes, looked_at_.order.size());
   }
 
-  // Shorter runs mostly keep the order of a longer one. Where that has many ops and has just been found too
-  // long, it tells which others are too: the need only falls as its last ops go.
-  size_t last_too_long(size_t run) const {
+  // Shorter runs mostly keep the order of a longer one. Where that has many ops and is too long, it tells
+  // which others are too: the need only falls as its last ops go.
+  size_t last_too_long(size_t run, int64_t last) {
     constexpr size_t many_ops = 250;
-    if (looked_at_.size() <= many_ops) return run;
+    if (looked_at_.begin != open_[run].begin || looked_at_.last < last) look_at(open_[run].begin, last);
+    if (looked_at_.order.size() <= many_ops) return run;
     auto const too_long = [&](OpenRun const& shorter) {
       DPOrder ops;
-      std::ranges::copy_if(looked_at_, std::back_inserter(ops),
-                           [&](DPOpNode const* n) { return place_[n->index] >= shorter.begin; });
+      std::ranges::copy_if(looked_at_.order, std::back_inserter(ops), [&](DPOpNode const* n) {
+        return place_[n->index] >= shorter.begin && place_[n->index] <= last;
+      });
       return peak_tcm_of_order(ops) > limit_;
     };
     return size_t(std::partition_point(open_.begin() + run + 1, open_.end() - 1, too_long) - open_.begin()) -
@@ -211,8 +216,10 @@ class Partition {
   std::vector<Way> best_;                     // by the number of groups
   std::vector<OpenRun> open_;                 // by where they begin
   std::vector<int64_t> costs_;                // of each, with the best way to where it begins
-  DPOrder looked_at_;                         // the ops of the last run that was
-  int64_t bytes_in_play_ = 0;                 // each time that an op writes or first reads them
+  struct {
+    int64_t begin = none, last = none;
+    DPOrder order = {};
+  } looked_at_;  // the last run that was
 };
 
 // ---- The same in any order, for few groups
