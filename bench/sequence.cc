@@ -67,5 +67,6 @@ void sizes(benchmark::internal::Benchmark* b) {
 }
 BENCHMARK_CAPTURE(sliced, default, "")->Apply(sizes);
 BENCHMARK_CAPTURE(sliced, df_topo, "df_topo")->Apply(sizes);
+BENCHMARK_CAPTURE(sliced, greedy, "maximal_perturbed_greedy")->Apply(sizes);
 
 }  // namespace

@@ -40,8 +40,9 @@ class GreedyRuns {
     size_t good = begin, bad = groups_.size();
     for (bool growing = true; good + 1 < bad;) {
       size_t last = growing ? good + 1 : bad;
+      size_t const end = std::min(bad, begin + 2 * (good + 1 - begin));  // a run at most doubles at a time
       if (growing)
-        for (int64_t guess = known_need + step; last + 1 < bad && guess <= limit; guess += step) ++last;
+        for (int64_t guess = known_need + step; last + 1 < end && guess <= limit; guess += step) ++last;
       else if (one_by_one)
         --last;
       else
