@@ -6,6 +6,7 @@
 #include "include/op_unit.h"
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
+#include "internal_includes/real_op.h"
 #include "kernels/activations.h"
 
 using cls::QuantInt16, cls::QuantInt32, cls::QuantUint8;
@@ -13,7 +14,7 @@ using cls::QuantInt16, cls::QuantInt32, cls::QuantUint8;
 template <class T, class W, class B>
 int batchnorm_impl(T& out, T const& in, W const& weights, B const& bias) {
   if (view_of(out).size != view_of(in).size) return status::error;
-  return pointwise(
+  return in_real_numbers(
       out, [](float x, float weight, float bias) { return x * weight + bias; }, in, weights, bias);
 }
 

@@ -222,7 +222,8 @@ void windows() {
   // On everything.
   Cond const from_the_start =
       on_every_axis([](int axis) { return DIM("Start", axis) == 0 && DIM("Before", axis) == 0; });
-  rule(2026, part, same_shape("In", "Size") && from_the_start && can_stand_for("In", "*"), "In");
+  rule(2026, part,
+       same_shape("In", "Size") && same_shape("In", "*") && from_the_start && can_stand_for("In", "*"), "In");
 
   // On every band of rows, where it is too large for VTCM.
   auto const too_large = [](Context c, OpRef x) {

@@ -1,5 +1,6 @@
 // Joins that copy nothing: the output's blocks are those of the inputs. That is how the pieces of an op that
 // was cut become one tensor again.
+#include "include/fa_alloc.h"
 #include "include/log.h"
 #include "include/op_unit.h"
 
@@ -33,10 +34,17 @@ template <class F> void each_block(kernels::view const& out, coords at, kernels:
   });
 }
 
+// Both ask for the axis before memory is given out: one that is still to be computed is not a number yet.
+float known_axis(Tensor const& axis) {
+  kernels::view const v = view_of(axis);
+  void const* const element = empty(v) ? nullptr : v.at<void>({});
+  return element && !fa::FancyAllocator::is_block_id(element) ? value(axis) : NAN;
+}
+
 // The last choice where blocks would have to be cut: any copy is better.
 float concat_inplace_cost(Cost const&, Op const* op) {
   constexpr float never = 0x1p50f;
-  float const wanted = value(*op->get_input_output(0, true));
+  float const wanted = known_axis(*op->get_input_output(0, true));
   int const axis = kernels::to_int(std::trunc(wanted));
   if (float(axis) != wanted)
     log_line("tarsine/ops/src/concat:493:Oops: axis not an integral value? %a\n", double(wanted));
@@ -54,7 +62,7 @@ template <class T> int concat_inplace_impl(T&, Tensor const&, T const&, Vector<T
 template <class O, class T>
 int concat_inplace_alloc(T& out, Tensor const& axis, T const& first, Vector<T const*> const& rest) {
   auto const input = [&](size_t i) -> T const& { return i == 0 ? first : rest[i - 1]; };
-  int const along = kernels::to_int(value(axis));
+  int const along = kernels::to_int(known_axis(axis));
   size_t const n = rest.size() + 1;
   if (!keeps_blocks(out, along, n, input)) return 255;
   coords at{};

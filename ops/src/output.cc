@@ -52,6 +52,21 @@ void output_ops() {
 
 namespace rules {
 
+// Whether the inputs of a join fill it. A client may have described another result: that is for the join to
+// refuse.
+static bool inputs_fill(Context c, OpRef join) {
+  OpDef const& op = c.opdef(join);
+  uint32_t const axis = uint32_t(c.getconst_int(op.inputs[0], 0));
+  uint64_t length = 0;
+  for (OpRef const input : std::span(op.inputs).subspan(1)) {
+    auto size = c.outdef(input).max_sizes;
+    length += size[axis];
+    size[axis] = op.output.max_sizes[axis];
+    if (size != op.output.max_sizes) return false;
+  }
+  return length == op.output.max_sizes[axis];
+}
+
 void output_rules() {
   // One op for each result.
   Tree const result = Op("*Output", INPUT("*", START("I")), gen_Shape(0, 0, 0, START("I")));
@@ -63,7 +78,7 @@ void output_rules() {
   Tree const piece =
       Op("*OutputSlice", INPUT("Join", START("I")), offset_into_concat("I", "Join", "offset"), "insel");
   rule(5000, Op("*OutputSlice", joined, "offset", "insel"),
-       CONST_INT("Axis", 0) >= 0 && CONST_INT("Axis", 0) < 3,
+       CONST_INT("Axis", 0) >= 0 && CONST_INT("Axis", 0) < 3 && PRED(inputs_fill, "Join"),
        OP_ITER(Op("$"), "I", 1, N_INPUTS("Join"), piece));
 
   // Results in fast memory are read there.

@@ -2,6 +2,7 @@
 #include "include/op_unit.h"
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
+#include "internal_includes/real_op.h"
 #include "kernels/activations.h"
 
 using cls::Int32;
@@ -9,7 +10,7 @@ using cls::Int32;
 namespace {
 
 int by_slopes(Tensor& out, Tensor const& in, Tensor const& alpha) {
-  return pointwise(
+  return in_real_numbers(
       out, [](float x, float slope) { return 0 > x ? x * slope : x; }, in, alpha);
 }
 

@@ -92,7 +92,9 @@ OpRef strided_slice(Replacement& r, OpDef const& as, OpRef in, std::array<Wanted
   std::array<int32_t, 4> begin, end, stride;
   QuickShape size = {4};
   for (int i = 0; i < 4; ++i) {
-    Range const range = resolved(wanted[i], int32_t(r.outdef(in).max_sizes[i]));
+    uint32_t const extent = r.outdef(in).max_sizes[i];
+    if (extent > INT32_MAX) throw std::range_error("a strided slice of too long an axis");
+    Range const range = resolved(wanted[i], int32_t(extent));
     begin[i] = range.begin, end[i] = range.end, stride[i] = range.stride;
     size.dims[i] = range.count();
   }

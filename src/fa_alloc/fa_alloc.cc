@@ -59,6 +59,7 @@ void FancyAllocator::allocate_n(void** blocks, uint32_t n, size_t size, uint32_t
                                 MemoryClass mem_class, uint32_t flags) {
   if (mode_ > DirectDDR) return;
   if (flags & uncached) mem_class = MemoryClass::Uncached;
+  checked_size(n * size);  // of one tensor: refused before each of its blocks has a record
   for (void*& slot : std::span(blocks, n)) {
     if (!slot) slot = new_block(checked_size(size), alignment, mem_class);
     BlockRecord* const record = mode_ == Plan ? nullptr : block(slot);

@@ -166,12 +166,18 @@ OpRef Definitions::gen_Const_int32_vec4(OpDef const& ref, std::span<int32_t cons
 OpRef Definitions::gen_Const_float_vec(OpDef const& ref, std::span<float const> v) {
   return gen_Const_float_common(ref, vector_def(DType::Float32, 1, v.size()), v.data(), v.size_bytes());
 }
+// How often comes from a client's extents, and costs it nothing.
+template <class T> static std::vector<T> repeated(T value, uint32_t n) {
+  constexpr uint32_t most = 1 << 22;
+  if (n > most) throw std::length_error("a constant has too many equal elements");
+  return std::vector<T>(n, value);
+}
 OpRef Definitions::gen_Const_1D_array_int32(OpDef const& ref, int32_t value, uint32_t n) {
-  std::vector<int32_t> const all(n, value);
+  std::vector const all = repeated(value, n);
   return gen_Const_int32_common(ref, vector_def(DType::Int32, 1, n, 1), all.data(), n * sizeof value);
 }
 OpRef Definitions::gen_Const_1D_array_float(OpDef const& ref, float value, uint32_t n) {
-  std::vector<float> const all(n, value);
+  std::vector const all = repeated(value, n);
   return gen_Const_float_common(ref, vector_def(DType::Float32, 1, n, 1), all.data(), n * sizeof value);
 }
 

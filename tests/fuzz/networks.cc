@@ -137,20 +137,26 @@ std::vector<Bytes> definitions() {
   return all;
 }
 
-// With buffers as the graph asks for them. Of a large tensor they only hold a part: that must be refused.
-void run(Graph& g) {
+// With buffers as the graph asks for them, which are full of `old` bytes before. Returns the results, if
+// there are any. Of a large tensor the buffers only hold a part: that must be refused.
+std::optional<std::vector<Bytes>> run(Graph& g, std::byte old) {
   constexpr size_t most = 1 << 20;
-  std::vector<Bytes> buffers;
-  auto const describe = [&](std::vector<TensorPtr> const& tensors) {
-    std::vector<tarsine_nn_tensordef> all;
-    for (TensorPtr const& t : tensors) {
-      Bytes& b = buffers.emplace_back(t ? std::min(most, t->total_storage_bytes()) : 0, std::byte(0x41));
-      all.push_back({0, 0, 0, 0, b.data(), uint32_t(b.size()), uint32_t(b.size()), 0});
-    }
+  auto const buffers_for = [&](std::vector<TensorPtr> const& tensors, std::byte content) {
+    std::vector<Bytes> all;
+    for (TensorPtr const& t : tensors)
+      all.emplace_back(t ? std::min(most, t->total_storage_bytes()) : 0, content);
     return all;
   };
-  std::vector inputs = describe(g.input_tensors), outputs = describe(g.output_tensors);
-  g.execute(inputs, outputs);
+  auto const describe = [](std::vector<Bytes>& buffers) {
+    std::vector<tarsine_nn_tensordef> all;
+    for (Bytes& b : buffers) all.push_back({0, 0, 0, 0, b.data(), uint32_t(b.size()), uint32_t(b.size()), 0});
+    return all;
+  };
+  std::vector<Bytes> in = buffers_for(g.input_tensors, std::byte(0x41)),
+                     out = buffers_for(g.output_tensors, old);
+  std::vector inputs = describe(in), outputs = describe(out);
+  if (failed(g.execute(inputs, outputs))) return std::nullopt;
+  return out;
 }
 
 // Null where it can't be read. Nobody else knows the graph.
@@ -163,7 +169,7 @@ std::shared_ptr<Graph> read(Input stored, bool is_prepared) {
 
 bool take_network(Input stored) {
   std::shared_ptr<Graph> const g = read(stored, true);
-  if (g) run(*g);
+  if (g) run(*g, std::byte(0));
   return g != nullptr;
 }
 
@@ -189,7 +195,7 @@ bool has_large_tensor(Graph const& g) {
 
 bool prepare_and_run(Graph& g) {
   if (has_large_tensor(g) || failed(g.prepare())) return false;
-  run(g);
+  if (auto const results = run(g, std::byte(0)); results && run(g, std::byte(0xBE)) != results) std::abort();
   Bytes stored;
   try {
     stored = g.stored();

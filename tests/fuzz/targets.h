@@ -23,7 +23,8 @@ inline Target const* const targets[] = {&stored_networks, &stored_definitions, &
                                         &confused_clients};
 
 // Prepares a graph, runs it and stores it; whether it could be prepared. Ends the process where what was
-// stored can't be read. Graphs with large tensors are passed over.
+// stored can't be read, and where a run succeeds and leaves old bytes in a result. Graphs with large tensors
+// are passed over.
 bool prepare_and_run(Graph&);
 
 }  // namespace fuzz

@@ -7,6 +7,8 @@
 
 namespace {
 
+using kernels::coords;
+
 class BadInput : public testing::TestWithParam<fuzz::Target const*> {};
 
 TEST_P(BadInput, EndsInAStatus) {
@@ -25,6 +27,49 @@ TEST_P(BadInput, EndsInAStatus) {
 }
 INSTANTIATE_TEST_SUITE_P(, BadInput, testing::ValuesIn(fuzz::targets),
                          [](auto const& info) { return info.param->name; });
+
+// Each once allocated without end, overflowed, read where no memory was, or left old bytes in a result. This
+// ends the process where one does so again.
+TEST(BadInputOfClients, WrongDescriptionsDoNoHarm) {
+  using enum DType;
+  constexpr coords size = {1, 2, 3, 4}, longer = {1, 5, 3, 4};
+  constexpr uint32_t too_much = 0x80000000;
+  auto const ints = [](test::Client& n, coords extents, std::vector<int32_t> const& x) {
+    return n.constant(test::Client::def(extents, Int32), x);
+  };
+  auto const expect_harmless = [](auto build) {
+    test::Client n;
+    n.output({build(n)});
+    test::Silence const quiet;
+    fuzz::prepare_and_run(n.graph());
+  };
+  expect_harmless([&](test::Client& n) {
+    uint32_t const x = n.input(size, QUint8);
+    return n.node("Concat", {n.integer(1), x, x}, longer, QUint8);
+  });
+  expect_harmless([&](test::Client& n) {
+    constexpr coords block = {1, 8, 8, 32};
+    auto const in =
+        n.nodes("Input", {}, {test::Client::def(block, QUint8), test::Client::def({1, 1, 1, 1}, Int32)});
+    uint32_t const x = n.node("ForceFormat_Crouton", {in[0]}, block, QUint8);
+    return n.node("Concat", {in[1], x, x}, {1, 16, 8, 32}, QUint8);  // along an axis that is still to come
+  });
+  expect_harmless([&](test::Client& n) {
+    uint32_t const nothing = ints(n, {1, 1, 4, 2}, std::vector(8, 0));
+    return n.node("TKA_Pad", {n.input(size, Float32), n.integer(0), nothing, n.scalar(0)}, longer, Float32);
+  });
+  expect_harmless([&](test::Client& n) {
+    uint32_t const last = ints(n, {1, 1, 1, 3}, {-1, 0, 1});
+    return n.node("TKA_StridedSlice", {n.input({1, 1, 2, too_much}, QUint8), last}, size, QUint8);
+  });
+  expect_harmless([&](test::Client& n) {
+    uint32_t const weights = n.constant(test::Client::def({1, 1, 4, 1}, QUint8), std::vector<uint8_t>(4)),
+                   bias = n.constant(test::Client::def({1, 1, 1, 1}, QInt32), std::vector<int32_t>(1)),
+                   ones = ints(n, {1, 1, 1, 2}, {1, 1}), pad = ints(n, {1, 1, 2, 2}, {0, 0, 0, 0});
+    return n.node("TKA_Conv2d", {n.input(size, QUint8), weights, bias, ones, pad, n.integer(1), ones},
+                  {1, 2, 3, too_much}, QUint8);
+  });
+}
 
 // Between a spill and its fill a tensor lacks blocks. No other op may be handed such a one.
 TEST(BadInputOfStoredNetworks, AnOpWithAnAbsentBlockIsRefused) {
