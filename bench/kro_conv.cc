@@ -6,13 +6,8 @@
 #include <benchmark/benchmark.h>
 #include <omp.h>
 
-#include <algorithm>
-#include <ctime>
-#include <dnnl.hpp>
-#include <unordered_map>
-
+#include "bench/onednn.h"
 #include "kernels/requant.h"
-#include "tests/support/convolution.h"
 
 namespace {
 
@@ -28,60 +23,6 @@ test::convolution depthwise(uint32_t side, uint32_t depth, uint32_t filter, uint
 test::convolution const depthwise_shapes[] = {
     depthwise(112, 32, 3), depthwise(56, 144, 3), depthwise(28, 192, 3), depthwise(14, 576, 3),
     depthwise(7, 960, 3),  depthwise(28, 192, 5), depthwise(14, 576, 5), depthwise(28, 192, 3, 2)};
-
-class OneDnn {
- public:
-  OneDnn(test::convolution const& c, int64_t size, int64_t padding) {
-    using namespace dnnl;
-    using type = memory::data_type;
-    auto const any = [](memory::dims size, type t) { return memory::desc(size, t, memory::format_tag::any); };
-    memory::dims const stride = {c.stride, c.stride}, edge = {padding, padding};
-    memory::dims const gaps = {c.row_dilation - 1, c.column_dilation - 1};
-    memory::dims weights = {c.out_depth, c.in_depth, c.rows, c.columns};
-    if (c.depthwise) weights = {c.out_depth, 1, 1, c.rows, c.columns};
-    primitive_attr scales;
-    scales.set_output_scales(1 << 1, std::vector<float>(c.out_depth, 0.001f));
-    convolution_forward::primitive_desc const chosen(
-        {prop_kind::forward_inference, algorithm::convolution_direct,
-         any({1, c.depthwise ? c.out_depth : c.in_depth, size, size}, type::u8), any(weights, type::s8),
-         any({c.out_depth}, type::s32), any({1, c.out_depth, c.height, c.width}, type::u8), stride, gaps,
-         edge, edge},
-        scales, engine_);
-    convolution_ = convolution_forward(chosen);
-    add(DNNL_ARG_SRC, chosen.src_desc());
-    add(DNNL_ARG_WEIGHTS, chosen.weights_desc());
-    add(DNNL_ARG_BIAS, chosen.bias_desc());
-    add(DNNL_ARG_DST, chosen.dst_desc());
-  }
-  void run() {
-    convolution_.execute(stream_, arguments_);
-    stream_.wait();
-  }
-
- private:
-  void add(int argument, dnnl::memory::desc const& desc) {
-    dnnl::memory const data(desc, engine_);
-    std::generate_n(static_cast<uint8_t*>(data.get_data_handle()), desc.get_size(),
-                    std::ref(test::random_number));
-    arguments_.emplace(argument, data);
-  }
-  dnnl::engine engine_{dnnl::engine::kind::cpu, 0};
-  dnnl::stream stream_{engine_};
-  dnnl::convolution_forward convolution_;
-  std::unordered_map<int, dnnl::memory> arguments_;
-};
-
-// Other programs don't count.
-double seconds_of_this_thread() {
-  timespec used;
-  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &used);
-  return used.tv_sec + used.tv_nsec * 1e-9;
-}
-
-double median_of(std::vector<double>& seconds) {
-  std::nth_element(seconds.begin(), seconds.begin() + seconds.size() / 2, seconds.end());
-  return seconds[seconds.size() / 2];
-}
 
 void beside_onednn(benchmark::State& state, test::convolution c, bool zeros) {
   omp_set_num_threads(1);

@@ -1,0 +1,70 @@
+// oneDNN's 8-bit convolutions, on one core, and how the benchmarks compare times.
+#pragma once
+#include <algorithm>
+#include <ctime>
+#include <dnnl.hpp>
+#include <functional>
+#include <unordered_map>
+
+#include "tests/support/convolution.h"
+
+class OneDnn {
+ public:
+  // On square images, with the same padding on all sides.
+  OneDnn(test::convolution const& c, int64_t size, int64_t padding) {
+    using namespace dnnl;
+    using type = memory::data_type;
+    auto const any = [](memory::dims size, type t) { return memory::desc(size, t, memory::format_tag::any); };
+    int64_t const row_span = int64_t(c.rows - 1) * c.row_dilation + 1,
+                  column_span = int64_t(c.columns - 1) * c.column_dilation + 1;
+    auto const after = [&](uint32_t extent, int64_t span) {
+      return std::max<int64_t>((int64_t(extent) - 1) * c.stride + span - size - padding, 0);
+    };
+    memory::dims const stride = {c.stride, c.stride}, before = {padding, padding},
+                       behind = {after(c.height, row_span), after(c.width, column_span)},
+                       gaps = {c.row_dilation - 1, c.column_dilation - 1};
+    memory::dims weights = {c.out_depth, c.in_depth, c.rows, c.columns};
+    if (c.depthwise) weights = {c.out_depth, 1, 1, c.rows, c.columns};
+    primitive_attr scales;
+    scales.set_output_scales(1 << 1, std::vector<float>(c.out_depth, 0.001f));
+    convolution_forward::primitive_desc const chosen(
+        {prop_kind::forward_inference, algorithm::convolution_direct,
+         any({1, c.depthwise ? c.out_depth : c.in_depth, size, size}, type::u8), any(weights, type::s8),
+         any({c.out_depth}, type::s32), any({1, c.out_depth, c.height, c.width}, type::u8), stride, gaps,
+         before, behind},
+        scales, engine_);
+    convolution_ = convolution_forward(chosen);
+    add(DNNL_ARG_SRC, chosen.src_desc());
+    add(DNNL_ARG_WEIGHTS, chosen.weights_desc());
+    add(DNNL_ARG_BIAS, chosen.bias_desc());
+    add(DNNL_ARG_DST, chosen.dst_desc());
+  }
+  void run() {
+    convolution_.execute(stream_, arguments_);
+    stream_.wait();
+  }
+
+ private:
+  void add(int argument, dnnl::memory::desc const& desc) {
+    dnnl::memory const data(desc, engine_);
+    std::generate_n(static_cast<uint8_t*>(data.get_data_handle()), desc.get_size(),
+                    std::ref(test::random_number));
+    arguments_.emplace(argument, data);
+  }
+  dnnl::engine engine_{dnnl::engine::kind::cpu, 0};
+  dnnl::stream stream_{engine_};
+  dnnl::convolution_forward convolution_;
+  std::unordered_map<int, dnnl::memory> arguments_;
+};
+
+// Other programs don't count.
+inline double seconds_of_this_thread() {
+  timespec used;
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &used);
+  return double(used.tv_sec) + double(used.tv_nsec) * 1e-9;
+}
+
+inline double median_of(std::vector<double>& seconds) {
+  std::nth_element(seconds.begin(), seconds.begin() + seconds.size() / 2, seconds.end());
+  return seconds[seconds.size() / 2];
+}
