@@ -27,8 +27,12 @@ class RandomNetwork {
   void expect_results() {
     std::vector<Step> const all = steps();
     for (size_t const wanted = made_.size() + 1 + below(8); made_.size() < wanted;) {
-      Result const& x = below(4) ? made_.back() : made_[below(made_.size())];
-      if (std::optional<Result> const y = all[below(all.size())](x)) made_.push_back(*y);
+      Result const x = below(4) ? made_.back() : made_[below(made_.size())];
+      std::optional<Result> y = all[below(all.size())](x);
+      if (!y) continue;
+      if (x.error > 0) y->error = std::max(y->error, x.error) + rounding(y->node);
+      y->node.tolerance = y->error / y->node.format.step_at(0);
+      made_.push_back(*y);
     }
     std::vector<Node> outputs = {made_.back().node};
     while (below(3) == 0) outputs.push_back(made_[below(made_.size())].node);
@@ -38,8 +42,10 @@ class RandomNetwork {
  private:
   struct Result {
     Node node;
-    bool blocked;  // it may be in croutons
+    bool blocked;     // it may be in croutons
+    float error = 0;  // at most; the steps keep it as small as it was, but for their own rounding
   };
+  static float rounding(Node const& x) { return std::max(x.format.step_at(8), 0.0001f); }
   using Maybe = std::optional<Result>;  // nothing: the op is not meant for this tensor
   using Step = std::function<Maybe(Result const&)>;
 
@@ -55,7 +61,8 @@ class RandomNetwork {
   }
 
   CheckedNetwork::Options options() {
-    return {{"tile_height", one_of({"8", "8", "4", "16"})},
+    return {{"initial_sequencer", one_of({"df", "df", "stcut"})},
+            {"tile_height", one_of({"8", "8", "4", "16"})},
             {"disable_wide_croutons", one_of({"1", "0"})},
             {"vtcm_mb", one_of({"1", "4"})}};
   }
@@ -65,7 +72,9 @@ class RandomNetwork {
     for (auto const step :
          {&RandomNetwork::quantize, &RandomNetwork::dequantize, &RandomNetwork::requantize,
           &RandomNetwork::no_op, &RandomNetwork::change_layout, &RandomNetwork::through_vtcm,
-          &RandomNetwork::clamp, &RandomNetwork::look_up, &RandomNetwork::window, &RandomNetwork::join})
+          &RandomNetwork::clamp, &RandomNetwork::look_up, &RandomNetwork::window, &RandomNetwork::join,
+          &RandomNetwork::convolve, &RandomNetwork::convolve, &RandomNetwork::pool, &RandomNetwork::combine,
+          &RandomNetwork::reduce, &RandomNetwork::rearrange, &RandomNetwork::softmax})
       all.push_back(std::bind_front(step, this));
     return all;
   }
@@ -118,7 +127,7 @@ class RandomNetwork {
                   x.blocked};
   }
   Maybe look_up(Result const& x) {
-    if (!is(x.node, {DType::QUint8})) return {};
+    if (!is(x.node, {DType::QUint8}) || x.error > 0) return {};
     return Result{below(2) ? n_.map("Floor", x.node, floorf) : n_.map("Ceiling", x.node, ceilf), x.blocked};
   }
   Maybe window(Result const& x) {
@@ -139,7 +148,181 @@ class RandomNetwork {
     coords size = other.node.size;
     size[axis] = x.node.size[axis];
     if (size != x.node.size || other.node.format.type != x.node.format.type) return {};
-    return Result{n_.join(axis, x.node, other.node), x.blocked || other.blocked};
+    return Result{n_.join(axis, x.node, other.node), x.blocked || other.blocked, other.error};
+  }
+
+  // ---- Steps with results between the codes
+
+  uint32_t integers(coords size, std::vector<float> const& x) {
+    return n_.constant({0, size, test::integers, x}).id;
+  }
+  uint32_t pair(uint32_t a, uint32_t b) { return integers({1, 1, 1, 2}, {float(a), float(b)}); }
+  Format of_same_type(Node const& x) {
+    if (is(x, {DType::QUint8})) return one_of({bytes, finer_bytes});
+    if (is(x, {DType::QUInt16})) return one_of({words, finer_words});
+    return x.format;
+  }
+
+  // Windows of an image that lies between `before` and more padding, and how many there are.
+  struct Windows {
+    uint32_t size, stride, before, after;
+    uint32_t along(uint32_t extent) const { return (extent + before + after - size) / stride + 1; }
+  };
+  std::optional<Windows> windows_of(Node const& x) {
+    uint32_t const size = one_of({1u, 2u, 3u, 3u, 5u}), stride = one_of({1u, 1u, 2u});
+    Windows const w = {size, stride, below((size + 1) / 2), below((size + 1) / 2)};
+    if (std::min(x.size[1], x.size[2]) + w.before + w.after < size) return {};
+    return w;
+  }
+  uint32_t pads(Windows const& w) {
+    return integers({1, 1, 2, 2}, {float(w.before), float(w.after), float(w.before), float(w.after)});
+  }
+
+  // Each result is half the difference of two elements, so that no error grows.
+  Maybe convolve(Result const& x) {
+    if (!is(x.node, {DType::QUint8, DType::QUInt16, DType::Float32})) return {};
+    std::optional<Windows> const w = windows_of(x.node);
+    if (!w) return {};
+    uint32_t const depth = x.node.size[3], channels = one_of({1u, 32u, 37u, 40u}), n = w->size;
+    coords const filter = {n, n, depth, channels};
+    Node weights = {0, filter, {DType::QUint8, {1 / 64.0f, 128}}, std::vector<float>(elements(filter))};
+    std::vector<std::array<uint32_t, 2>> taps(channels);  // row, column and channel in one
+    for (uint32_t c = 0; c < channels; ++c) {
+      taps[c] = {below(n * n * depth), below(n * n * depth)};
+      weights.values[taps[c][0] * channels + c] += 0.5f;
+      weights.values[taps[c][1] * channels + c] -= 0.5f;
+    }
+    auto const element = [&](coords c, uint32_t tap) {
+      uint32_t const row = c[1] * w->stride + tap / depth / n - w->before,
+                     column = c[2] * w->stride + tap / depth % n - w->before;
+      return row < x.node.size[1] && column < x.node.size[2] ? x.node.at({c[0], row, column, tap % depth})
+                                                             : 0;
+    };
+    Node const y = n_.node(
+        "TKA_Conv2d",
+        {x.node.id, n_.constant(weights).id, n_.constant({{1, 1, 1, channels}, wide_codes, 0, 0}).id,
+         pair(w->stride, w->stride), pads(*w), n_.client.integer(1), pair(1, 1)},
+        {x.node.size[0], w->along(x.node.size[1]), w->along(x.node.size[2]), channels}, of_same_type(x.node),
+        [&](coords c) { return (element(c, taps[c[3]][0]) - element(c, taps[c[3]][1])) / 2; });
+    return Result{y, true, std::max(rounding(y), 0.012f)};  // scales have 10 bits
+  }
+
+  Maybe pool(Result const& x) {
+    std::optional<Windows> const w = windows_of(x.node);
+    if (!w || !is(x.node, {DType::QUint8, DType::QUInt16, DType::Float32})) return {};
+    bool const mean = below(2);
+    std::vector<uint32_t> operands = {x.node.id, pair(w->size, w->size), pair(w->stride, w->stride),
+                                      pads(*w)};
+    if (mean) operands.push_back(n_.client.integer(0));
+    auto const plain = [&](coords c) {
+      float most = -INFINITY, sum = 0, n = 0;
+      for (uint32_t i = 0; i < w->size; ++i)
+        for (uint32_t k = 0; k < w->size; ++k) {
+          uint32_t const row = c[1] * w->stride + i - w->before, column = c[2] * w->stride + k - w->before;
+          if (row >= x.node.size[1] || column >= x.node.size[2]) continue;
+          float const element = x.node.at({c[0], row, column, c[3]});
+          most = std::max(most, element), sum += element, ++n;
+        }
+      return mean ? sum / n : most;
+    };
+    Node const y =
+        n_.node(mean ? "TKA_PoolAvg2d" : "TKA_PoolMax2d", operands,
+                {x.node.size[0], w->along(x.node.size[1]), w->along(x.node.size[2]), x.node.size[3]},
+                x.node.format, plain);
+    return Result{y, true, mean ? std::max(rounding(y), 0.012f) : 0};
+  }
+
+  // Two results, or a result and a constant; a sum is clamped to what every format holds.
+  Maybe combine(Result const& x) {
+    if (!is(x.node, {DType::QUint8, DType::QUInt16, DType::Float32})) return {};
+    Result const other = made_[below(made_.size())];
+    Format const out = of_same_type(x.node);
+    if (below(2) || other.node.size != x.node.size || other.node.format.type != x.node.format.type) {
+      Node const factor = n_.constant({{1, 1, 1, below(2) ? x.node.size[3] : 1}, x.node.format, -1, 1});
+      Node const y =
+          n_.node("TKA_ElementWiseMultiply", {x.node.id, factor.id}, x.node.size, out, [&](coords c) {
+            return x.node.at(c) * factor.at({0, 0, 0, c[3] % factor.size[3]});
+          });
+      return Result{y, true, rounding(y)};
+    }
+    bool const sum = below(2);
+    auto const clamped = [](float v) { return std::clamp(v, -8.0f, 8.0f); };
+    Node const y = n_.node(sum ? "TKA_ElementWiseAdd" : "TKA_ElementWiseMaximum", {x.node.id, other.node.id},
+                           x.node.size, out, [&](coords c) {
+                             float const a = x.node.at(c), b = other.node.at(c);
+                             return sum ? a + b : std::max(a, b);
+                           });
+    if (!sum) return Result{y, true, other.error + rounding(y)};
+    return Result{n_.map("TKA_ReluMinMax", y, clamped, {n_.client.scalar(-8), n_.client.scalar(8)}),
+                  x.blocked, x.error + other.error + rounding(y)};
+  }
+
+  Maybe reduce(Result const& x) {
+    if (!is(x.node, {DType::QUint8, DType::QUInt16, DType::Float32})) return {};
+    bool const mean = below(2);
+    std::vector<float> axes;
+    coords size = x.node.size;
+    for (uint32_t i = 0; i < 4; ++i)
+      if (below(2)) axes.push_back(float(i)), size[i] = 1;
+    if (axes.empty()) return {};
+    auto const plain = [&](coords c) {
+      float most = -INFINITY, sum = 0, n = 0;
+      coords from = c, to;
+      for (int i = 0; i < 4; ++i) to[i] = size[i] == 1 ? x.node.size[i] : c[i] + 1;
+      for (coords at = from; at[0] < to[0]; ++at[0])
+        for (at[1] = from[1]; at[1] < to[1]; ++at[1])
+          for (at[2] = from[2]; at[2] < to[2]; ++at[2])
+            for (at[3] = from[3]; at[3] < to[3]; ++at[3])
+              most = std::max(most, x.node.at(at)), sum += x.node.at(at), ++n;
+      return mean ? sum / n : most;
+    };
+    Node const y =
+        n_.node(mean ? "TKA_ReduceMean" : "TKA_ReduceMax",
+                {x.node.id, integers({1, 1, 1, uint32_t(axes.size())}, axes), n_.client.integer(1)}, size,
+                x.node.format, plain);
+    return Result{y, true, mean ? rounding(y) : 0};
+  }
+
+  Maybe rearrange(Result const& x) {
+    auto const [b, h, w, d] = x.node.size;
+    switch (below(3)) {
+      case 0: {
+        Node y = x.node;
+        y.size = {1, b, h * w, d};
+        return Result{
+            n_.node("TKA_Reshape", {x.node.id}, y.size, y.format, [&](coords c) { return y.at(c); }), true};
+      }
+      case 1:
+        return Result{n_.node("Transpose", {x.node.id, integers({1, 1, 1, 4}, {0, 2, 1, 3})}, {b, w, h, d},
+                              x.node.format,
+                              [&](coords c) {
+                                return x.node.at({c[0], c[2], c[1], c[3]});
+                              }),
+                      true};
+      default:
+        if (h % 2 || w % 2 || d > 40) return {};
+        return Result{
+            n_.node("TKA_SpaceToDepth", {x.node.id, pair(2, 2)}, {b, h / 2, w / 2, 4 * d}, x.node.format,
+                    [&, d = d](coords c) {
+                      uint32_t const pixel = c[3] / d;
+                      return x.node.at({c[0], 2 * c[1] + pixel / 2, 2 * c[2] + pixel % 2, c[3] % d});
+                    }),
+            true};
+    }
+  }
+
+  Maybe softmax(Result const& x) {
+    if (!is(x.node, {DType::QUint8, DType::Float32}) || below(2)) return {};
+    Format const probability = is(x.node, {DType::QUint8}) ? Format{DType::QUint8, {1 / 256.0f, 0}} : floats;
+    Node const y =
+        n_.node("TKA_Softmax", {x.node.id, n_.client.scalar(1)}, x.node.size, probability, [&](coords c) {
+          float sum = 0;
+          for (uint32_t i = 0; i < x.node.size[3]; ++i)
+            sum += std::exp(x.node.at({c[0], c[1], c[2], i}) - x.node.at(c));
+          return 1 / sum;
+        });
+    return Result{n_.convert("Requantize", y, is(y, {DType::QUint8}) ? bytes : floats), true,
+                  2 * rounding(y) + 0.25f};
   }
 
   std::mt19937 random_;
