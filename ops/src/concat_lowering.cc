@@ -114,7 +114,8 @@ void joins() {
   rule(500, OpV("TKA_Concat"), N_INPUTS("*") > 0, axis_first("Concat.tmp"));
   rule(501, OpV("Concat.tmp"), N_INPUTS("*") > 0, with_one_encoding);
 
-  // A window of a graph input's channels beside others is taken of each.
+  // A window of a graph input's channels beside others is taken of each, where padding is the same code in
+  // all.
   auto const window = [](Tag x) {
     Tree const size = gen_Shape(DIM("*", 0), DIM("*", 1), DIM("*", 2), DIM(x, 3));
     return typed(x, shaped(size, Op("SlicePad_shape", x, "Before", "Start", size, "Value")));
@@ -123,7 +124,8 @@ void joins() {
   auto const is_input = [](Context c, OpRef x) { return c.opdef(x).name == pelk::make_opname("*Input"); };
   rule(2018, Op("SlicePad_shape", Op("Concat", "Axis", "First", input), "Before", "Start", "Size", "Value"),
        !PRED(is_input, "First") && CONST_INT("Axis", 0) == 3 && DIM("Before", 3) == DIM("Start", 3) &&
-           DIM("*", 3) == DIM("First", 3) + DIM("Input", 3),
+           DIM("*", 3) == DIM("First", 3) + DIM("Input", 3) && can_stand_for("First", "*") &&
+           can_stand_for("Input", "*"),
        Op("Concat", "Axis", window("First"), window("Input")));
 
   Tree const join = OpV("Concat", "Axis", "First");

@@ -119,6 +119,13 @@ int weights_rearrange(Out& out, QuantInt8 const& weights, Tensor const& stride, 
 
 namespace {
 
+// The kernels' scales have 16 bits, 10 of them fraction, and no sign.
+uint32_t packed(float scale) {
+  uint32_t const bits = std::bit_cast<uint32_t>(usable(scale)) + (1 << 12) - (103u << 23);
+  return std::min(bits >> 13, 0x7FFFu);
+}
+float unpacked(uint32_t scale) { return std::bit_cast<float>((scale << 13) + (103u << 23)); }
+
 // The sums of all weights of 32 outputs, which lie together: 4 inputs of the first, 4 of the second...
 void sum_weights(int32_t (&sums)[group], int8_t const* weights, size_t bytes) {
   std::fill_n(sums, group, 0);
@@ -146,7 +153,7 @@ int convert_bias(QuantInt32& out, Tensor const& bias, LayoutTensor const& weight
     int32_t sums[group];
     sum_weights(sums, stored + c / group * bytes, bytes);
     for (uint32_t i = 0; i < std::min(group, outputs - c); ++i) {
-      float const used = usable(total[c + i]);
+      float const used = unpacked(packed(total[c + i]));  // else the code of 0 would be off by its rounding
       float const own =
           value(bias, {0, 0, 0, c + i}) / (step * scale[c + i]) * float(1 << shift) * part_used(total[c + i]);
       // The kernels' sums wrap at 32 bits; so does this product, and the two cancel out.
@@ -170,19 +177,17 @@ int bias_convert_16b(QuantInt32& out, Tensor const& bias, W const& weights, Tens
   return convert_bias(out, bias, weights, zero_in, weight_scale, total_scale, zero_out, 8);
 }
 
-// For every 32 channels their scales, and then their biases. A scale is a float of 16 bits without a sign, 10
-// of them fraction, above a bit that asks for rounding.
+// For every 32 channels their scales, below a bit that asks for rounding, and then their biases.
 int conv_scale_bias_shuff(Int32& out, PlainFloat const& total_scale, QuantInt32 const& bias) {
   uint32_t const n = view_of(bias).size[3];
   int32_t* const words = elements<int32_t>(out, 2 * uint64_t(filled(n)));
   float const* const scale = elements<float>(total_scale, n);
   int32_t const* const biases = elements<int32_t>(bias, n);
   if (!words || !scale || !biases) return status::error;
-  constexpr uint32_t rounds = 1 << 22, half_of_last_bit = 1 << 12, exponent_of_least = 103u << 23;
+  constexpr uint32_t rounds = 1 << 22;
   for (uint32_t c = 0; c < n; ++c) {
-    uint32_t const bits = std::bit_cast<uint32_t>(usable(scale[c])) + half_of_last_bit - exponent_of_least;
     int32_t* const of_group = words + c / group * 2 * group + c % group;
-    of_group[0] = int32_t(rounds | std::min(bits >> 13, 0x7FFFu));
+    of_group[0] = int32_t(rounds | packed(scale[c]));
     of_group[group] = biases[c];
   }
   return 0;

@@ -190,11 +190,15 @@ void reduce_rules() {
   for (char const* const name : {"Max", "Min", "Sum", "Mean", "Prod", "SumSquared"}) read_axes(name);
 
   // A mean over all pixels, for which they were first brought into one row.
-  auto const is = [](int i, int axis) { return CONST_INT("order", i) == axis; };
+  auto const brings_channels_forward = [](Context c, OpRef order) {
+    constexpr int32_t wanted[] = {0, 3, 1, 2};
+    for (int i = 0; i < 4; ++i)
+      if (c.getconst_int(order, i) != wanted[i]) return false;
+    return true;
+  };
   rule(1001, Op("Mean", LET("rows", Op("Reshape", Op("Transpose", "in", "order"))), "axes"),
-       is(0, 0) && is(1, 3) && is(2, 1) && is(3, 2) && DIM("rows", 1) == 1 &&
-           DIM("rows", 2) == DIM("in", 3) && DIM("rows", 3) == DIM("in", 1) * DIM("in", 2) &&
-           CONST_INT("axes", 0) == 3 && DIM("axes", 3) <= 1,
+       PRED(brings_channels_forward, "order") && DIM("rows", 1) == 1 && DIM("rows", 2) == DIM("in", 3) &&
+           DIM("rows", 3) == DIM("in", 1) * DIM("in", 2) && CONST_INT("axes", 0) == 3 && DIM("axes", 3) <= 1,
        Op("Reshape", shaped(gen_Shape(DIM("in", 0), 1, 1, DIM("in", 3)),
                             Op("AvgPool_valid", "in", gen_Shape(1, DIM("in", 1), DIM("in", 2), 1),
                                gen_Shape(1, 1, 1, 1)))));

@@ -76,7 +76,7 @@ TEST(Convolutions, OfCodesAreRightEverywhere) {
     bytes_case.details.tolerance = 1;
     expect_right_in_all_croutons(bytes_case);
     OpCase words_case = layer("ConvLayer_valid", l, finer_words, weight_codes, long_sums);
-    words_case.details.tolerance = 24;
+    words_case.details.tolerance = 10;
     expect_right_everywhere(words_case);
   }
 }
@@ -112,7 +112,7 @@ TEST(Convolutions, DepthwiseOnesAreRightEverywhere) {
     bytes_case.details.tolerance = 1;
     expect_right_in_all_croutons(bytes_case);
     OpCase words_case = depthwise(l, finer_words, weight_codes, long_sums);
-    words_case.details.tolerance = 24;
+    words_case.details.tolerance = 10;
     expect_right_everywhere(words_case);
   }
 }
@@ -260,7 +260,7 @@ TEST(Convolutions, OfPairsOfImages) {
           n.node("ConvLayer_valid",
                  {image.id, weights.id, n.client.shape({1, l.stride_h, l.stride_w, 1}), bias.id, scale.id},
                  l.out, long_sums, [&](coords c) { return plain(l)(operands, c); });
-      result.tolerance = 24;
+      result.tolerance = 10;
       n.expect_results({result});
     }
 }

@@ -64,7 +64,7 @@ TEST(Pooling, TakesTheMean) {
                      integer(counts_padding)},
                     {{p.out, f, mean}},
                     // Some are convolutions, whose scales have 10 bits.
-                    {.tolerance = f.type == DType::QUInt16 ? 24.0f : 1.0f}};
+                    {.tolerance = f.type == DType::QUInt16 ? 2.0f : 1.0f}};
         // Padding in front of it is no different from its own, which doesn't count.
         if (!counts_padding && p.top + p.bottom + p.left + p.right > 0)
           std::erase(c.details.places, Place::behind_pad);

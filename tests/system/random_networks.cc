@@ -30,7 +30,7 @@ class RandomNetwork {
       Result const x = below(4) ? made_.back() : made_[below(made_.size())];
       std::optional<Result> y = all[below(all.size())](x);
       if (!y) continue;
-      if (x.error > 0) y->error = std::max(y->error, x.error) + rounding(y->node);
+      if (x.error > 0) y->error += x.error + rounding(y->node);
       y->node.tolerance = y->error / y->node.format.step_at(0);
       made_.push_back(*y);
     }
@@ -43,7 +43,7 @@ class RandomNetwork {
   struct Result {
     Node node;
     bool blocked;     // it may be in croutons
-    float error = 0;  // at most; the steps keep it as small as it was, but for their own rounding
+    float error = 0;  // at most. What a step says adds to that of its input, which no step makes larger
   };
   static float rounding(Node const& x) { return std::max(x.format.step_at(8), 0.0001f); }
   using Maybe = std::optional<Result>;  // nothing: the op is not meant for this tensor
@@ -204,7 +204,7 @@ class RandomNetwork {
          pair(w->stride, w->stride), pads(*w), n_.client.integer(1), pair(1, 1)},
         {x.node.size[0], w->along(x.node.size[1]), w->along(x.node.size[2]), channels}, of_same_type(x.node),
         [&](coords c) { return (element(c, taps[c[3]][0]) - element(c, taps[c[3]][1])) / 2; });
-    return Result{y, true, std::max(rounding(y), 0.012f)};  // scales have 10 bits
+    return Result{y, true, std::max(rounding(y), 1 / 60.0f)};  // sums of 16-bit codes lose their last 8 bits
   }
 
   Maybe pool(Result const& x) {
@@ -213,23 +213,23 @@ class RandomNetwork {
     bool const mean = below(2);
     std::vector<uint32_t> operands = {x.node.id, pair(w->size, w->size), pair(w->stride, w->stride),
                                       pads(*w)};
-    if (mean) operands.push_back(n_.client.integer(0));
+    if (mean) operands.push_back(n_.client.integer(1));  // padding counts
     auto const plain = [&](coords c) {
-      float most = -INFINITY, sum = 0, n = 0;
+      float most = -INFINITY, sum = 0;
       for (uint32_t i = 0; i < w->size; ++i)
         for (uint32_t k = 0; k < w->size; ++k) {
           uint32_t const row = c[1] * w->stride + i - w->before, column = c[2] * w->stride + k - w->before;
           if (row >= x.node.size[1] || column >= x.node.size[2]) continue;
           float const element = x.node.at({c[0], row, column, c[3]});
-          most = std::max(most, element), sum += element, ++n;
+          most = std::max(most, element), sum += element;
         }
-      return mean ? sum / n : most;
+      return mean ? sum / float(w->size * w->size) : most;
     };
     Node const y =
         n_.node(mean ? "TKA_PoolAvg2d" : "TKA_PoolMax2d", operands,
                 {x.node.size[0], w->along(x.node.size[1]), w->along(x.node.size[2]), x.node.size[3]},
                 x.node.format, plain);
-    return Result{y, true, mean ? std::max(rounding(y), 0.012f) : 0};
+    return Result{y, true, mean ? std::max(rounding(y), 0.005f) : 0};
   }
 
   // Two results, or a result and a constant; a sum is clamped to what every format holds.
@@ -254,7 +254,7 @@ class RandomNetwork {
                            });
     if (!sum) return Result{y, true, other.error + rounding(y)};
     return Result{n_.map("TKA_ReluMinMax", y, clamped, {n_.client.scalar(-8), n_.client.scalar(8)}),
-                  x.blocked, x.error + other.error + rounding(y)};
+                  x.blocked, other.error + rounding(y)};
   }
 
   Maybe reduce(Result const& x) {
