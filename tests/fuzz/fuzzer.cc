@@ -54,6 +54,10 @@ size_t LLVMFuzzerCustomMutator(uint8_t* data, size_t size, size_t room, unsigned
   return "max_allocation_size_mb=64:allocator_may_return_null=1:quarantine_size_mb=32:clear_shadow_mmap_"
          "threshold=16777216";
 }
+// Or the input that overflowed is not kept.
+[[gnu::visibility("default")]] char const* __ubsan_default_options() {
+  return "abort_on_error=1:print_stacktrace=1";
+}
 
 }  // extern "C"
 

@@ -44,15 +44,15 @@ TEST(BadInputOfClients, WrongDescriptionsDoNoHarm) {
     fuzz::prepare_and_run(n.graph());
   };
   expect_harmless([&](test::Client& n) {
-    uint32_t const x = n.input(size, QUint8);
-    return n.node("Concat", {n.integer(1), x, x}, longer, QUint8);
-  });
-  expect_harmless([&](test::Client& n) {
     constexpr coords block = {1, 8, 8, 32};
     auto const in =
         n.nodes("Input", {}, {test::Client::def(block, QUint8), test::Client::def({1, 1, 1, 1}, Int32)});
     uint32_t const x = n.node("ForceFormat_Crouton", {in[0]}, block, QUint8);
     return n.node("Concat", {in[1], x, x}, {1, 16, 8, 32}, QUint8);  // along an axis that is still to come
+  });
+  expect_harmless([&](test::Client& n) {
+    uint32_t const x = n.input(size, QUint8);
+    return n.node("Concat", {n.integer(1), x, x}, longer, QUint8);
   });
   expect_harmless([&](test::Client& n) {
     uint32_t const nothing = ints(n, {1, 1, 4, 2}, std::vector(8, 0));
