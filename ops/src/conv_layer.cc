@@ -31,7 +31,8 @@ class KroCall {
     auto const [height, width, depth, outputs] = filter_;
     images_ = to.size[0];
     bool const has_room = images_ <= from.size[0] && outputs >= to.size[3] &&
-                          groups.size[3] >= uint64_t(groups_of(to.size[3])) * 2 * channels;
+                          uint64_t(groups.size[0]) * groups.size[1] * groups.size[2] * groups.size[3] >=
+                              uint64_t(groups_of(to.size[3])) * 2 * channels;
     if (!has_room || stored.first != coords{} || !starts_at_block(to) || from.first[3] % channels != 0 ||
         !covers(stride, dilation, to.size, from))
       return false;

@@ -1,4 +1,5 @@
 // Convolutions by the loop that takes every type and shape.
+#include "tests/support/ops.h"
 #include "tests/support/surroundings.h"
 
 namespace test {
@@ -263,6 +264,17 @@ TEST(Convolutions, OfPairsOfImages) {
       result.tolerance = 10;
       n.expect_results({result});
     }
+}
+
+// A stored graph may pair any tensors.
+TEST(Convolutions, RefuseScalesWithoutElements) {
+  Ops t;
+  auto& in = t.make<cls::QUint8Crouton_TCM>({1, 8, 8, 32});
+  auto& weights = t.make<cls::SWeights_TCM>({1, 1, 32, 32});
+  auto& scales = t.make<cls::Int32_TCM>({0, 1, 1, 64});
+  OpPtr const conv = t.make_op("ConvLayer_valid_s1.opt", {&in, &weights, &scales}, {t.like(in)});
+  ASSERT_TRUE(conv);
+  EXPECT_NE(t.run(*conv), 0);
 }
 
 }  // namespace
