@@ -195,13 +195,18 @@ bool has_large_tensor(Graph const& g) {
 
 bool prepare_and_run(Graph& g) {
   if (has_large_tensor(g) || failed(g.prepare())) return false;
-  if (auto const results = run(g, std::byte(0)); results && run(g, std::byte(0xBE)) != results) std::abort();
+  run(g, std::byte(0));
   Bytes stored;
   try {
     stored = g.stored();
   } catch (std::runtime_error const&) { return true; }  // too large, or with an input that has no tensor
   if (!read(stored, true)) std::abort();
   return true;
+}
+
+bool leaves_old_bytes(Graph& g) {
+  auto const results = run(g, std::byte(0));
+  return results && run(g, std::byte(0xBE)) != results;
 }
 
 Target const stored_networks = {"stored_networks", prepared_networks, take_network};

@@ -23,8 +23,9 @@ inline Target const* const targets[] = {&stored_networks, &stored_definitions, &
                                         &confused_clients};
 
 // Prepares a graph, runs it and stores it; whether it could be prepared. Ends the process where what was
-// stored can't be read, and where a run succeeds and leaves old bytes in a result. Graphs with large tensors
-// are passed over.
+// stored can't be read. Graphs with large tensors are passed over.
 bool prepare_and_run(Graph&);
+// Whether a run of a prepared graph succeeds without writing all of its results.
+bool leaves_old_bytes(Graph&);
 
 }  // namespace fuzz

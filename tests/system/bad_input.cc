@@ -28,8 +28,7 @@ TEST_P(BadInput, EndsInAStatus) {
 INSTANTIATE_TEST_SUITE_P(, BadInput, testing::ValuesIn(fuzz::targets),
                          [](auto const& info) { return info.param->name; });
 
-// Each once allocated without end, overflowed, read where no memory was, or left old bytes in a result. This
-// ends the process where one does so again.
+// Each once allocated without end, overflowed, read where no memory was, or left old bytes in a result.
 TEST(BadInputOfClients, WrongDescriptionsDoNoHarm) {
   using enum DType;
   constexpr coords size = {1, 2, 3, 4}, longer = {1, 5, 3, 4};
@@ -41,7 +40,7 @@ TEST(BadInputOfClients, WrongDescriptionsDoNoHarm) {
     test::Client n;
     n.output({build(n)});
     test::Silence const quiet;
-    fuzz::prepare_and_run(n.graph());
+    if (fuzz::prepare_and_run(n.graph())) { EXPECT_FALSE(fuzz::leaves_old_bytes(n.graph())); }
   };
   expect_harmless([&](test::Client& n) {
     constexpr coords block = {1, 8, 8, 32};
