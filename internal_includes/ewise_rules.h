@@ -12,8 +12,9 @@ inline Cond on_codes(Ewise op, Ref a, Ref b) {
   };
 }
 
+// Whether it is one number: a scalar has no axes.
 inline Cond is_single(Ref x) {
-  return on_every_axis([&](int axis) { return DIM(x, axis) == 1; });
+  return RANK(x) == 0 || on_every_axis([&](int axis) { return DIM(x, axis) == 1; });
 }
 
 inline Tree constant(char const* tag) { return LET(tag, Op("$Const")); }

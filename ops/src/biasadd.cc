@@ -12,10 +12,9 @@ static int add_bias(values const& out, values const& in, values const& bias) {
         "1D?");
     return other_depth;
   }
-  auto const to = front(out, in);
-  if (!to || !contains(bias, {}, channels)) return other_depth;
+  if (!same_extents(out, in) || !contains(bias, {}, channels)) return other_depth;
   return in_real_numbers(
-      *to, [](float x, float y) { return x + y; }, in, part(bias, {}, channels));
+      out, [](float x, float y) { return x + y; }, in, part(bias, {}, channels));
 }
 template <class T> int biasadd_impl(T& out, T const& in, Tensor const& bias) {
   return add_bias(out, in, bias);

@@ -32,7 +32,8 @@ template <class T> struct logical_or_operation {
 
 // Each operand may be repeated along other axes than the other one. `message` names the first axis on which
 // they don't fit.
-template <class F> static int compare(values out, values const& a, values const& b, char const* message) {
+template <class F>
+static int compare(values const& out, values const& a, values const& b, char const* message) {
   constexpr GraphStatus do_not_fit = 2;
   coords size;
   for (int i = 0; i < 4; ++i) {
@@ -43,8 +44,8 @@ template <class F> static int compare(values out, values const& a, values const&
     }
     size[i] = x == 1 ? y : x;
   }
-  if (!contains(out, {}, size)) return do_not_fit;
-  return in_real_numbers(part(out, {}, size), F(), a, b);
+  if (out.at.size != size) return do_not_fit;
+  return in_real_numbers(out, F(), a, b);
 }
 template <class Out, class In, class F> int compare_impl(Out& out, In const& a, In const& b) {
   return compare<F>(out, a, b, "tarsine/ops/src/compare:45:incompatible on dim ");

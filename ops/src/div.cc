@@ -92,8 +92,7 @@ static OpRef div_scale_ratio(Replacement& r, OpDef const& as, OpRef dividend, Op
 void div_rules() {
   Tree const div = Op("Div", "A", "B");
   Cond const bytes = DTYPE("A") == QUint8 && DTYPE("B") == QUint8 && DTYPE("*") == QUint8;
-  Cond const by_one_number =
-      on_every_axis([](int axis) { return DIM("B", axis) == 1; }) && same_shape("A", "*");
+  Cond const by_one_number = is_single("B") && same_shape("A", "*");
   rule(2000, div, bytes && by_one_number,
        Op("TableLookup", "A",
           shaped(gen_Shape(1, 1, 1, 256), Op("Div_TableGen", "B", gen_ConstScalar_f32(STEPSIZE("A")),

@@ -5,7 +5,7 @@
 namespace rules {
 
 // Whether an operand spans the output along an axis, or is repeated along it.
-static Cond reaches(Ref x, int axis) { return DIM(x, axis) == DIM("*", axis) || DIM(x, axis) == 1; }
+static Cond reaches(Ref x, int axis) { return DIM(x, axis) == DIM("*", axis) || DIM(x, axis) <= 1; }
 
 namespace {
 

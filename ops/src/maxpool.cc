@@ -5,6 +5,7 @@
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
 #include "internal_includes/pooling.h"
+#include "kernels/elementwise.h"
 
 using kernels::window;
 
@@ -18,11 +19,9 @@ bool fits(Tensor const& out, Tensor const& in, window const& k) {
   return k.stride_h >= 1 && k.stride_w >= 1 && to[0] <= from[0] && to[3] <= from[3];
 }
 
-// Where one is a NaN, the other.
-float greater(float most, float x) { return kernels::greater_of(x, most); }
-
 int in_reals(values const& out, values const& in, window const& k) {
-  pool_in_reals(out, in, k, -std::numeric_limits<float>::max(), greater, [](float x, uint32_t) { return x; });
+  pool_in_reals(out, in, k, -std::numeric_limits<float>::max(), kernels::maximum_of,
+                [](float x, uint32_t) { return x; });
   return 0;
 }
 

@@ -1,5 +1,5 @@
 // (In * Scale + Shift) ^ Exponent.
-#include "include/rule_families.h"
+#include "internal_includes/ewise_rules.h"
 #include "internal_includes/lookup_table.h"
 #include "internal_includes/real_op.h"
 
@@ -48,9 +48,7 @@ void power_rules() {
   rule(2000, Op("Power", "In", "Exponent"), ALWAYS,
        Op("Power", "In", "Exponent", gen_ConstArr_f32(1.0f, 1), gen_ConstArr_f32(0.0f, 1)));
 
-  auto const constant = [](char const* tag) { return LET(tag, Op("$Const")); };
   Tree const of_constants = Op("Power", "In", constant("Exponent"), constant("Scale"), constant("Shift"));
-  auto const is_single = [](Ref x) { return on_every_axis([&](int axis) { return DIM(x, axis) == 1; }); };
   Cond const single = is_single("Exponent") && is_single("Scale") && is_single("Shift");
   rule(2000, of_constants, DTYPE("In") == QUint8 && DTYPE("*") == QUint8 && single && same_shape("In", "*"),
        table_lookup("In", "Power_TableGen", parameters));

@@ -1,7 +1,7 @@
 // Numbers below 0 times a slope, of each channel or even of each element.
 #include "include/op_unit.h"
-#include "include/rule_families.h"
 #include "include/rule_shapes.h"
+#include "internal_includes/ewise_rules.h"
 #include "internal_includes/real_op.h"
 #include "kernels/activations.h"
 
@@ -99,8 +99,7 @@ void prelu_rules() {
   Tree const prelu = Op("PRelu", "X", "Alpha");
   rule(1000, Op("TKA_Prelu", "X", "Alpha"), ALWAYS, prelu);
   // A byte with one slope goes through a table.
-  rule(2000, prelu, DTYPE("X") == QUint8 && on_every_axis([](int i) { return DIM("Alpha", i) == 1; }),
-       Op("LeakyRelu", "X", "Alpha"));
+  rule(2000, prelu, DTYPE("X") == QUint8 && is_single("Alpha"), Op("LeakyRelu", "X", "Alpha"));
   split(2003, prelu, 0, 1, {"X", "Alpha"});
   split(2004, prelu, 3, 256, {"X", "Alpha"});
   split(2008, prelu, 1, TILE_HEIGHT, {"X", "Alpha"});

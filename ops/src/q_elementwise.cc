@@ -12,8 +12,6 @@
 
 namespace {
 
-bool same_extents(Tensor const& a, Tensor const& b) { return view_of(a).size == view_of(b).size; }
-
 // Hands the op's parameters, as a P, to `run`. A stored graph may have a constant that is shorter.
 template <class P> int with(Tensor const& param, auto run) {
   P p;

@@ -3,6 +3,7 @@
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
 #include "internal_includes/lookup_table.h"
+#include "internal_includes/real_op.h"
 #include "kernels/elementwise.h"
 
 using cls::QuantUint8;
@@ -28,13 +29,12 @@ int clamp_codes(LayoutTensor& out, Limits const& limits, LayoutTensor const& in)
   uint8_t const low = limits.low > -INFINITY ? code_of(limits.low) : 0;
   uint8_t const high = limits.high < INFINITY ? code_of(limits.high) : UINT8_MAX;
   auto const clamp = [=](uint8_t code) -> uint8_t { return std::min(std::max(code, low), high); };
-  return assign_codes(out, clamp, in);
+  return same_extents(out, in) ? each_element(view_of(out), clamp, view_of(in)) : 255;
 }
 
 // Else each element is a real number on its way.
 template <class F> int clamp_numbers(Tensor& out, F clamp, Tensor const& in) {
-  auto const to = front(out, in);
-  return to ? pointwise(*to, clamp, in) : 255;
+  return same_extents(out, in) ? pointwise(out, clamp, in) : 255;
 }
 
 }  // namespace

@@ -1,6 +1,6 @@
 // Activations that exist as tables only: each is a function, worked out for all codes while the graph is
 // prepared.
-#include "include/rule_families.h"
+#include "internal_includes/ewise_rules.h"
 #include "internal_includes/lookup_table.h"
 
 using cls::QuantUint8;
@@ -67,11 +67,9 @@ void table_activation_rules() {
 
   // A table knows one slope. The last rule is tried first, and takes whatever has more.
   Tree const leaky = Op("LeakyRelu", "X", "Alpha");
-  Cond const one_slope =
-      DIM("Alpha", 0) == 1 && DIM("Alpha", 1) == 1 && DIM("Alpha", 2) == 1 && DIM("Alpha", 3) == 1;
   rule(2001, Op("Quantize", leaky), ALWAYS, leaky);
   rule(2002, leaky, bytes, table_lookup("X", "LeakyRelu_TableGen", "Alpha"));
-  rule(2002, leaky, !one_slope || !bytes, Op("PRelu", "X", "Alpha"));
+  rule(2002, leaky, !is_single("Alpha") || !bytes, Op("PRelu", "X", "Alpha"));
 }
 
 }  // namespace rules

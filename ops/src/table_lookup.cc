@@ -2,13 +2,14 @@
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
 #include "internal_includes/lookup_table.h"
+#include "internal_includes/real_op.h"
 
 using cls::QuantUint8;
 
 template <class T> int table_lookup_impl_zel(T& out, T const& in, QuantUint8 const& lut) {
   tablegen_lut table;
-  if (!record(lut, table)) return 255;
-  return assign_codes(out, kernels::table_lookup(table.data()), in);
+  if (!record(lut, table) || !same_extents(out, in)) return 255;
+  return each_element(view_of(out), kernels::table_lookup(table.data()), view_of(in));
 }
 
 // It costs too much ever to be chosen, but a stored graph may name it.

@@ -31,8 +31,8 @@ static Tree renamed(Tree op, std::string_view name) {
 void split(int priority, Tree op, int axis, Size size, std::vector<Cut> cuts, Cond when,
            std::string_view name_of_pieces) {
   Tree piece = name_of_pieces.empty() ? op : renamed(op, name_of_pieces);
-  for (auto const& [x, own] : cuts)
-    piece = with(piece, x, own ? *own : SELECT(DIM(x, axis) == 1, x, TYPICAL_SLICE(x, "I")));
+  for (auto const& [x, own] : cuts)  // a scalar has no axes
+    piece = with(piece, x, own ? *own : SELECT(DIM(x, axis) <= 1, x, TYPICAL_SLICE(x, "I")));
   rule(priority, op, DIM("*", axis) > size && when, AUTOSPLIT(axis, "I", size, piece));
 }
 

@@ -58,7 +58,7 @@ TEST(TableLookup, AMergedTableDoesWhatBothDoInTurn) {
 }
 
 // A stored graph may hold tensors of any size.
-TEST(TableLookup, ShortTablesAndOutputsAreRefused) {
+TEST(TableLookup, ShortTablesAndOtherExtentsAreRefused) {
   test::Ops t;
   Tensor const *const whole = &t.make<QuantUint8>({1, 1, 1, 256}), *const cut =
                                                                        &t.make<QuantUint8>({1, 1, 1, 255});
@@ -67,10 +67,12 @@ TEST(TableLookup, ShortTablesAndOutputsAreRefused) {
   };
   EXPECT_EQ(status("TableLookup", {whole, cut}, whole), 255);
   EXPECT_EQ(status("TableLookup", {whole, whole}, cut), 255);
+  EXPECT_EQ(status("TableLookup", {cut, whole}, whole), 255);
   EXPECT_EQ(status("Merge_TableGen", {whole, cut}, whole), 255);
   EXPECT_EQ(status("Merge_TableGen", {whole, whole}, cut), 255);
   EXPECT_EQ(status("Floor_TableGen", {t.scalar(1), t.integer(0)}, cut), 255);
   EXPECT_EQ(status("Relu", {whole}, cut), 255);
+  EXPECT_EQ(status("Relu", {cut}, whole), 255);
   EXPECT_EQ(status("ReluMinMax", {whole, t.scalar(0), t.scalar(6)}, cut), 255);
 }
 

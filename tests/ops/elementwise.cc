@@ -85,10 +85,8 @@ TEST(Elementwise, PowersAndRootsAreRightEverywhere) {
   auto const square = [](Nodes const& in, coords c) { return in[0].at(c) * in[0].at(c); };
   auto const root = [](Nodes const& in, coords c) { return std::sqrt(in[0].at(c)); };
   for (Format const& f : {bytes, words, halves, floats}) {
-    expect_right_everywhere({"TKA_ElementWisePower",
-                             {data(image, f), constant(number, floats, std::vector{2.0f})},
-                             {{image, f, square}},
-                             {.tolerance = 1}});
+    expect_right_everywhere(
+        {"TKA_ElementWisePower", {data(image, f), scalar(2)}, {{image, f, square}}, {.tolerance = 1}});
     for (coords const parameters : {number, channels})
       for (float const exponent : {1.0f, 1.5f})
         expect_right_everywhere({"TKA_ElementWisePower",
@@ -339,10 +337,7 @@ TEST(Elementwise, BadOperandsDoNoHarm) {
           OpPtr const op = t.make_op(row, in, {t.def({1, 8, 8, 33}, type, any_encoding())});
           if (!op) return;
           GraphStatus const status = t.run(*op);
-          // These write as much as they read.
-          bool const may_write_less =
-              std::string_view("Less, BiasAdd, Sqrt").find(name) != std::string_view::npos;
-          if (!may_write_less && (empty(view_of(*in[0])) || empty(view_of(*in[1])))) {
+          if (empty(view_of(*in[0])) || (in.size() > 1 && empty(view_of(*in[1])))) {
             EXPECT_TRUE(failed(status)) << name;
           }
           if (words < 2 && std::string_view(name).ends_with("_op")) { EXPECT_EQ(t.run(*op), 255) << name; }
@@ -406,6 +401,9 @@ TEST(Elementwise, SaysWhatDoesNotFit) {
         EXPECT_EQ(run("LogicalOr", a, b, {1, 3, 5, 8}), 2);
         EXPECT_EQ(run("BiasAdd", a, zeros, {1, 3, 5, 8}), 2);
         EXPECT_EQ(run("Div", zeros, zeros, {1, 1, 1, 2}), 0);
+        // An output is written whole or not at all.
+        EXPECT_EQ(run("Less", a, a, {2, 3, 5, 8}), 2);
+        EXPECT_EQ(run("BiasAdd", a, a, {1, 4, 5, 8}), 2);
       }),
       "tarsine/ops/src/compare:45:incompatible on dim 2\n"
       "tarsine/ops/src/logical:40:incompatible on dim 2\n"

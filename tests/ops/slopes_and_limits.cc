@@ -38,6 +38,14 @@ TEST(Slopes, ScaleWhatLiesBelowZero) {
       }
 }
 
+// Images that are cut along each axis.
+TEST(Slopes, MayBeScalars) {
+  coords const image = {2, 9, 3, 260};
+  for (char const* const op : {"TKA_Prelu", "LeakyRelu"})
+    for (Format const& f : {floats, bytes, words})
+      expect_right_everywhere({op, {data(image, f), scalar(0.5f)}, {{image, f, sloped}}, {.tolerance = 1}});
+}
+
 // The names of the ops that it becomes.
 std::set<std::string> forms(Operand const& in, Operand const& slopes) {
   auto const made =
