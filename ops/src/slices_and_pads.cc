@@ -56,10 +56,13 @@ Tree sum(Ref a, Ref b) {
 // Another encoding is made afterwards.
 void requantize_apart() {
   for (Tree const& op : {Op("SlicePad_shape", "In", "Before", "Start", "Size", "Value"),
-                         Op("Slice_shape", "In", "Start", "Size"), Op("Pad_shape", "In", "Before", "Size"),
-                         Op("Pad_value", "In", "Paddings", "Value")})
+                         Op("Slice_shape", "In", "Start", "Size"), Op("Pad_shape", "In", "Before", "Size")})
     rule(2000, op, has_codes("In") && has_codes("*") && requantize_needed("*"),
          Op("Requantize", typed("In", op)));
+  // The pad value is a code of the image, and none of the result.
+  Tree const pad = Op("Pad_value", "In", "Paddings", "Value");
+  rule(2000, pad, has_codes("In") && has_codes("*") && !can_stand_for("In", "*"),
+       Op("Requantize", typed("In", pad)));
   fixed_encoding({"SlicePad_shape", "Pad_shape", "Pad_value", "GenPad"});  // a pad value is a code
   rule(2011, OpV("Slice_shape"), producer_requant_differs("*"), fold_requant_into_producer);
 }

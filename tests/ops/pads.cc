@@ -24,6 +24,19 @@ TEST(Pads, AreRightEverywhere) {
                                {{larger, f, padded({0, 1, 0, 0}, pad)}}});
 }
 
+TEST(Pads, TakeTheirValueIntoOtherEncodings) {
+  auto const amounts = constant({1, 1, 4, 2}, integers, {0, 0, 1, 2, 0, 1, 0, 0});
+  Format const coarse_bytes = {DType::QInt8, {0.25f, -5}}, coarse_words = {DType::QInt16, {0x1p-8f, 100}};
+  for (auto const& [from, to] : {std::pair(bytes, finer_bytes),
+                                 {signed_bytes, coarse_bytes},
+                                 {signed_words, coarse_words},
+                                 {bytes, words}})
+    expect_right_everywhere({"TKA_Pad",
+                             {data({1, 9, 7, 37}, from), integer(0), amounts, scalar(3)},
+                             {{{1, 12, 8, 37}, to, padded({0, 1, 0, 0}, 3)}},
+                             {.tolerance = 1}});
+}
+
 // Windows of windows of one tensor in VTCM. Those that lend its blocks must leave it as it is.
 TEST(Pads, ChainsOfWindowsShareBlocksSafely) {
   std::minstd_rand random;
