@@ -43,11 +43,14 @@ template <class Tdef>
 int hashtable_lookup(ConcreteTensor<Tdef>& out, cls::QuantUint8& hits, cls::Int32 const& wanted,
                      cls::Int32 const& keys, ConcreteTensor<Tdef> const& values) {
   size_t const n = wanted.dim(3), n_keys = keys.dim(3);
-  size_t const row = size_t(values.dim(1)) * values.dim(2) * values.dim(3) * Tdef::def.layout.element_bytes();
   if (n == 0) return 0;
-  if (out.total_storage_bytes() < n * row || hits.total_storage_bytes() < n ||
-      values.total_storage_bytes() < n_keys * row || empty(view_of(wanted)))
+  double const row_bytes =
+      double(values.dim(1)) * values.dim(2) * values.dim(3) * values.interface()->element_size();
+  auto const holds = [](Tensor const& t, double bytes) { return double(t.total_storage_bytes()) >= bytes; };
+  if (!holds(out, n * row_bytes) || !holds(hits, n) || !holds(values, n_keys * row_bytes) ||
+      !holds(wanted, n * sizeof(int32_t)) || !holds(keys, n_keys * sizeof(int32_t)))
     return status::error;
+  size_t const row = size_t(row_bytes);
   uint8_t hit, miss;
   hits.interface()->write_float(&hit, 1);
   hits.interface()->write_float(&miss, 0);

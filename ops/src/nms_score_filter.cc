@@ -29,8 +29,10 @@ int score_filter_impl(Entries& entries, Int32& counts, Int32& unfiltered, QuantU
   values const all = scores, to = entries, n = counts;
   auto const [_, height, width, depth] = all.at.size;
   coords const one = {1, 1, 1, 1};
-  bool const fits = contains(to, {}, {1, height, width, depth}) && contains(n, {}, {1, 1, height, width}) &&
-                    contains(unfiltered, {}, one) && contains(code, {}, one) && contains(threshold, {}, one);
+  coords const image = {1, height, width, depth};
+  bool const fits = contains(all, {}, image) && contains(to, {}, image) &&
+                    contains(n, {}, {1, 1, height, width}) && contains(unfiltered, {}, one) &&
+                    contains(code, {}, one) && contains(threshold, {}, one);
   if (!fits) return 255;
   float const least = value(threshold);
   if (!(least >= 0)) {

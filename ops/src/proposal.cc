@@ -85,7 +85,7 @@ class Proposal {
     data_ = {&in_scores, &deltas, &anchors, &image_sizes};
     numbers_ = {&row_step, &column_step, &pre_nms_limit, &post_nms_limit, &iou_threshold, &min_size};
     auto const [n, height, width, per_cell] = view_of(in_scores).size;
-    uint64_t const candidates = uint64_t(height) * width * per_cell;
+    uint64_t const candidates = n == 0 ? 0 : uint64_t(height) * width * per_cell;
     uint64_t const sizes = n == 0 ? 0 : (n - 1) * uint64_t(image_sizes.dim(3)) + 2;
     fits_ = candidates <= UINT32_MAX && elements(deltas) >= 4 * candidates * n &&
             elements(anchors) >= 4 * per_cell && elements(image_sizes) >= sizes &&

@@ -48,7 +48,7 @@ std::array<uint32_t, 4> multiples_of(Context c, OpRef multiples) {
       throw std::range_error("tiles are no constant");
     }
     if (*times > double(c.most_inputs)) throw std::range_error("too many tiles");
-    all[4 - n + i] = uint32_t(std::max(*times, 1.0));
+    all[4 - n + i] = uint32_t(std::max(1.0, *times));
   }
   return all;
 }

@@ -108,6 +108,7 @@ TEST(ScoreFilter, PicksScoresInVtcm) {
   EXPECT_EQ(run(scores, NAN, size).first, 255);
   EXPECT_EQ(run(scores, 1, {1, 2, 3, 149}).first, 255);
   EXPECT_EQ(run(scores, 1, {1, 1, 3, 150}).first, 255);
+  EXPECT_EQ(run(t.make<cls::QuantUint8_TCM>({0, 2, 3, 150}), 1, size).first, 255);
 }
 
 TEST(ScoreFilter, FollowsItsScoresIntoVtcm) {
