@@ -60,6 +60,16 @@ inline Size block_columns(Ref block) {
   return IF(DIM(block, 3) == 1, block_rows(block), CONST_INT(block, 1, 0));
 }
 
+// What is cropped is cut off afterwards, of an image with these extents. The result must lie within it.
+inline void cut_off_crops(char const* op, std::array<Size, 4> const& whole) {
+  auto const [images, height, width, depth] = whole;
+  Cond const is_part = DIM("*", 0) == images && DIM("begin", 1) + DIM("*", 1) <= height &&
+                       DIM("begin", 2) + DIM("*", 2) <= width && DIM("*", 3) == depth;
+  rule(1000, Op(op, "in", "bsize", "begin", "end"), is_part,
+       Op("Slice_shape", shaped(gen_Shape(images, height, width, depth), Op(op, "in", "bsize")), "begin",
+          gen_ShapeOf("*")));
+}
+
 // Whether both are of one of these types.
 inline Cond one_type_of(std::initializer_list<DType> types, Ref a, Ref b) {
   Cond any = false;

@@ -36,8 +36,6 @@ namespace rules {
 void batch_to_space_rules() {
   Trees const operands = list("in", "bsize", "crops");
   Size const rows = block_rows("bsize"), columns = block_columns("bsize");
-  Tree const uncropped =
-      gen_Shape(DIM("in", 0) / (rows * columns), DIM("in", 1) * rows, DIM("in", 2) * columns, DIM("in", 3));
   auto const crop_apart = [&](char const* from, char const* to) {
     rule(1000, Op(from, operands), CONST_INT("crops", 0) != INT32_MIN,
          Op(to, "in", "bsize", hw_pad_before_shape("crops"), hw_pad_after_shape("crops", "*")));
@@ -45,8 +43,8 @@ void batch_to_space_rules() {
   crop_apart("TKA_BatchToSpace", "BatchToSpace");
   for (char const* const name : {"BatchToSpace", "BatchToSpace_ref"}) {
     crop_apart(name, name);
-    rule(1000, Op(name, "in", "bsize", "begin", "end"), ALWAYS,
-         Op("Slice_shape", shaped(uncropped, Op(name, "in", "bsize")), "begin", gen_ShapeOf("*")));
+    cut_off_crops(
+        name, {DIM("in", 0) / (rows * columns), DIM("in", 1) * rows, DIM("in", 2) * columns, DIM("in", 3)});
   }
 }
 

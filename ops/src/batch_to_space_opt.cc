@@ -54,7 +54,7 @@ Tree from_depth() { return Op("DepthToSpace", "In", "bsize"); }
 Tree from_batch() { return Op("BatchToSpace", "In", "bsize"); }
 
 void into_pieces() {
-  split(2003, from_depth(), 0, 1, {"In"});
+  split(2003, from_depth(), 0, 1, {"In"}, DIM("*", 0) == DIM("In", 0));
   split(2003, from_batch(), 3, 256, {"In"});
 
   // What a band of rows or columns of the result is made from.
@@ -108,7 +108,7 @@ void into_forms() {
 
   Tree const either = Op("x2s_opt", "In", "bsize", "from_batch");
   split(2014, either, 3, 32, {"In"}, CONST_INT("from_batch", 0) == 1);
-  split(2014, either, 0, 1, {"In"}, CONST_INT("from_batch", 0) == 0);
+  split(2014, either, 0, 1, {"In"}, CONST_INT("from_batch", 0) == 0 && DIM("*", 0) == DIM("In", 0));
 }
 
 void into_vtcm() {

@@ -62,10 +62,8 @@ void depth_to_space_rules() {
   rule(1000, Op("DepthToSpace", "in", "bsize", LET("crops", Op("$Const"))), ALWAYS,
        Op("DepthToSpace", "in", "bsize", hw_pad_before_shape("crops"), hw_pad_after_shape("crops", "*")));
   Size const rows = block_rows("bsize"), columns = block_columns("bsize");
-  Tree const uncropped =
-      gen_Shape(DIM("in", 0), DIM("in", 1) * rows, DIM("in", 2) * columns, DIM("in", 3) / (rows * columns));
-  rule(1000, Op("DepthToSpace", "in", "bsize", "begin", "end"), ALWAYS,
-       Op("Slice_shape", shaped(uncropped, Op("DepthToSpace", "in", "bsize")), "begin", gen_ShapeOf("*")));
+  cut_off_crops("DepthToSpace",
+                {DIM("in", 0), DIM("in", 1) * rows, DIM("in", 2) * columns, DIM("in", 3) / (rows * columns)});
 
   rule(2000, OpV("Concat", "Axis"), PRED(concat_fed_by_depth_to_space, "*"),
        insert_aligned_slice_after_depth_to_space);

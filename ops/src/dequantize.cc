@@ -45,7 +45,7 @@ namespace rules {
 
 void dequantize_rules() {
   Tree const dequantize = Op("Dequantize", "In");
-  rule(1000, Op("TKA_Dequantize", "In"), ALWAYS, dequantize);
+  rule(1000, Op("TKA_Dequantize", "In"), same_shape("In", "*"), dequantize);
   push_out(4020, {.op = dequantize, .data = {"In"}, .operands = flats});
 }
 

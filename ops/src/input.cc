@@ -72,13 +72,14 @@ template <class T, class In, class Pad>
 int Input_SlicePad_impl(T& out, Shape4 const& before, Shape4 const& start, Shape4 const& size, Pad const& pad,
                         Shape4 const& selector, Shape4 const&, Shape4 const& extents, Graph const& g) {
   std::optional<values> const in = graph_input(g, selector, extents);
-  if (!in || !contains(out, {}, size.dims)) return 255;
+  if (in && size.dims[0] == 0) return 0;
+  if (!in || size.dims != view_of(out).size) return 255;
   uint32_t element;
   if constexpr (std::is_same_v<Pad, cls::Int32>)
     element = raw_pad_bits(pad);
   else
     element = pad_code(out, pad);
-  return copy_window(part(out, {}, size.dims), *in, before, start, element);
+  return copy_window(out, *in, before, start, element);
 }
 
 void input_ops() {

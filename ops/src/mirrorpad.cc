@@ -82,8 +82,8 @@ void mirrorpad_rules() {
     return none(0) && none(3);
   };
   rule(2001, mirror, PRED(is_unpadded, "Paddings") && DTYPE("In") == QUint8, image);
-  split(2002, image, 0, 1, {"In"});
-  split(2003, image, 3, 32, {"In"});
+  for (auto const& [priority, axis, size] : {std::tuple(2002, 0, 1), {2003, 3, 32}})
+    split(priority, image, axis, size, {"In"}, DIM("In", axis) == DIM("*", axis));
   fixed_encoding({"MirrorPad", "MirrorPad.opt"});
   requantize_behind(mirror);
   requantize_behind(image);

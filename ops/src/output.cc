@@ -7,27 +7,29 @@
 #include "internal_includes/graph_output.h"
 #include "internal_includes/transfer.h"
 
-// Puts `in` at `offset` into the output that the selector names; -1 where there is no such output, or no room
-// in it. A flat one is still under way when this returns; croutons are not.
-static int write_output(Tensor const& in, coords offset, Shape4 const& selector, Graph const& g) {
+// Puts `in` at `offset` into the output that the selector names, or in place of all of it; -1 where there is
+// no such output, or `in` does not fit. A flat one is still under way when this returns; croutons are not.
+static int write_output(Tensor const& in, std::optional<coords> offset, Shape4 const& selector,
+                        Graph const& g) {
   uint32_t const index = selector.dims[3];
   if (index >= g.output_tensors.size()) {
     log_line("tarsine/ops/src/output:27:Graph does not have %d outputs\n", int(index + 1));
     return -1;
   }
-  std::optional<values> const out = part_of_output(g, index, offset, view_of(in).size);
-  return out ? start_transfer(g.dma, *out, in) : -1;
+  std::optional<values> const out = part_of_output(g, index, offset.value_or(coords{}), view_of(in).size);
+  bool const fits = out && (offset || view_of(*g.output_tensors[index]).size == view_of(in).size);
+  return fits ? start_transfer(g.dma, *out, in) : -1;
 }
 
 template <class T> int output_via_dma_impl(T const& in, Shape4 const& selector, Graph const& g) {
-  return write_output(in, {}, selector, g);
+  return write_output(in, std::nullopt, selector, g);
 }
 template <class T>
 int output_slice_via_dma_impl(T const& in, Shape4 const& offset, Shape4 const& selector, Graph const& g) {
   return write_output(in, offset.dims, selector, g);
 }
 template <class T> int output_via_tile_impl(T const& in, Shape4 const& selector, Graph const& g) {
-  return write_output(in, {}, selector, g);
+  return write_output(in, std::nullopt, selector, g);
 }
 template <class T>
 int output_slice_via_tile_impl(T const& in, Shape4 const& offset, Shape4 const& selector, Graph const& g) {
@@ -52,6 +54,15 @@ void output_ops() {
 
 namespace rules {
 
+// Whether x is as large as the graph output of that number. Otherwise the op refuses it.
+static bool fills_output(Context c, OpRef x, OpRef selector) {
+  uint32_t const index = c.outdef(selector).max_sizes[3];
+  if (index >= c.graph.output_tensors.size()) return true;  // which the op reports
+  OutputDef const& d = c.outdef(x);
+  kernels::view const output = view_of(*c.graph.output_tensors[index]);
+  return d.rank != 4 || std::ranges::equal(output.size, std::span(d.max_sizes).first(4));
+}
+
 // Whether the inputs of a join fill it. A client may have described another result: that is for the join to
 // refuse.
 static bool inputs_fill(Context c, OpRef join) {
@@ -71,7 +82,10 @@ void output_rules() {
   // One op for each result.
   Tree const result = Op("*Output", INPUT("*", START("I")), gen_Shape(0, 0, 0, START("I")));
   rule(2000, OpV("Output"), ALWAYS, OP_ITER(Op("$"), "I", 0, N_INPUTS("*"), result));
-  rule(4000, Op("*Output", "In", "Sel"), ALWAYS, Op("*OutputSlice", "In", gen_Shape(0, 0, 0, 0), "Sel"));
+  Cond const is_whole = [in = Ref("In"), selector = Ref("Sel")](Context c) {
+    return fills_output(c, in(c), selector(c));
+  };
+  rule(4000, Op("*Output", "In", "Sel"), is_whole, Op("*OutputSlice", "In", gen_Shape(0, 0, 0, 0), "Sel"));
 
   // What was made in pieces is never put together: each piece goes to its place in the result.
   Tree const joined = LET("Join", OpV("Concat", LET("Axis", Op("$Const")), "First"));

@@ -34,9 +34,10 @@ void* block_of_padding(LayoutTensor const& filled) {
 // block as that element does in its own. Channels are only cut: nothing can stand beside them in a block.
 template <class T>
 int slicepad_inplace_alloc_notreally(T& out, T const& in, Shape4 const& before, Shape4 const& start,
-                                     Shape4 const&, T const& zero, Graph& graph) {
+                                     Shape4 const& size, T const& zero, Graph& graph) {
   auto const first_channel = int64_t(start.dims[3]) - before.dims[3];
-  if (first_channel < 0 || first_channel + out.dim(3) > in.dim(3) || !block_of_padding(zero))
+  if (size.dims != view_of(out).size || first_channel < 0 || first_channel + out.dim(3) > in.dim(3) ||
+      !block_of_padding(zero))
     return status::error;
 
   BlockGrid const from(in);

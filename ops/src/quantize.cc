@@ -42,7 +42,7 @@ static Cond quantizable_in_vtcm(Ref x) {
 
 void quantize_rules() {
   Tree const quantize = Op("Quantize", "In");
-  rule(1000, Op("TKA_Quantize", "In"), ALWAYS, quantize);
+  rule(1000, Op("TKA_Quantize", "In"), same_shape("In", "*"), quantize);
   rule(2000, quantize, SAME_ENCODING("In", "*"), "In");
   rule(2003, quantize, has_codes("In"), Op("Requantize", "In"));
 

@@ -24,6 +24,7 @@ template <class Out, class In> int crouton_to_flat_reshape_impl(Out& out, In con
 static int batch_to_width(LayoutTensor& out, LayoutTensor const& in) {
   auto const [images, rows, columns, channels] = view_of(out).size;
   if (rows != 1 || view_of(in).size != coords{images * columns, 1, 1, channels}) return status::error;
+  if (channels == 0) return 0;
   coords const pixel = {1, 1, 1, channels};
   for (uint32_t b = 0; b < images; ++b)
     for (uint32_t w = 0; w < columns; ++w)
@@ -123,7 +124,8 @@ void batches_to_columns() {
   Cond const has_rows = type == QUint8 || type == QUInt16 || type == Float16 || type == Float32;
   rule(2000, Op("Reshape", "In"),
        has_rows && DIM("In", 3) == DIM("*", 3) && DIM("In", 2) == 1 && DIM("In", 1) == 1 &&
-           DIM("*", 1) == 1 && DIM("In", 0) != 1 && DIM("*", 2) != 1,
+           DIM("*", 1) == 1 && DIM("In", 0) != 1 && DIM("*", 2) != 1 &&
+           DIM("In", 0) == DIM("*", 0) * DIM("*", 2),
        b2w);
   fixed_encoding({"Reshape_B2W"});
   requantize_behind(b2w);

@@ -39,7 +39,8 @@ void space_to_depth_rules() {
 
   rule(2000, to_depth, DIM("bsize", 3) == 1,
        Op("SpaceToDepth", "In", gen_ConstArr_i32(CONST_INT("bsize", 0), 2)));
-  split(2003, to_depth, 0, 1, {"In"});
+  Cond const same_images = DIM("*", 0) == DIM("In", 0);
+  split(2003, to_depth, 0, 1, {"In"}, same_images);
   auto const piece = [&](int axis, Size const& step) {
     auto const start = [&](int i) -> Size { return i == axis ? START("I") * step : Size(0); };
     return AUTOSPLIT_SLICE("In", gen_Shape(0, start(1), start(2), 0),
@@ -52,17 +53,20 @@ void space_to_depth_rules() {
   split(2005, to_depth, 2, 32, {{"In", piece(2, columns)}},
         DIM("*", 2) == DIM("In", 2) / columns && VTCM_SIZE / 2 < bytes);
 
-  // What is left becomes a transpose, wherever the data are.
-  Cond const constant = CONST_INT("bsize", 0) != INT32_MIN;
+  // What is left becomes a transpose, wherever the data are. Extents that don't fit are left to the op, which
+  // says so.
+  Cond const fits = CONST_INT("bsize", 0) != INT32_MIN && same_images && DIM("*", 1) == DIM("In", 1) / rows &&
+                    DIM("*", 2) == DIM("In", 2) / columns && DIM("In", 1) == DIM("*", 1) * rows &&
+                    DIM("In", 2) == DIM("*", 2) * columns && DIM("*", 3) == DIM("In", 3) * rows * columns;
   VtcmForm const flat = {
-      .op = to_depth, .data = {"In"}, .by = {"Transpose_impl"}, .operands = flats, .when = constant};
+      .op = to_depth, .data = {"In"}, .by = {"Transpose_impl"}, .operands = flats, .when = fits};
   VtcmForm of_croutons = flat;
   of_croutons.data = {{"In", croutons}};
   push_out(4020, flat);
   push_out(4010, of_croutons);
   rule(4010, Op(croutons.into, to_depth), works(of_croutons) && fits_vtcm({{"*", flats}, {"*"}}),
        Op("ForceFormat_Crouton", Op("SpaceToDepth", like("In", Op(croutons.into, "In")), "bsize")));
-  rule(4100, to_depth, constant && one_type_of({QUint8, QUInt16, Float16, Float32}, "In", "*"),
+  rule(4100, to_depth, fits && one_type_of({QUint8, QUInt16, Float16, Float32}, "In", "*"),
        Op("Reshape",
           middle_axes_exchanged("In", DIM("In", 0) * DIM("*", 1), rows, DIM("*", 2), columns * DIM("In", 3),
                                 {"tarsine/ops/src/space_to_depth:178:bad transpose configuration",
@@ -71,7 +75,7 @@ void space_to_depth_rules() {
   // Of few channels, the gather in front of a convolution makes the same, and in croutons.
   Tree const gather = Op("ConvLayer.opt.inconv_im2col.tcm", "In", gen_Shape(rows, columns, DIM("In", 3), 32),
                          gen_Shape(1, rows, columns, 1));
-  Cond const is_gather = SAME_ENCODING("In", "*") && DIM("In", 3) * rows * columns <= 32 && constant;
+  Cond const is_gather = SAME_ENCODING("In", "*") && DIM("In", 3) * rows * columns <= 32 && fits;
   rule(4002, Op("SpaceToDepth", Op(flats.out_of, "In"), "bsize"),
        works({.op = gather, .data = {"In"}, .operands = flats, .result = croutons, .when = is_gather}),
        Op(croutons.out_of, gather));

@@ -43,12 +43,16 @@ OpRef split_starts_const(Replacement& r, OpDef const& as, OpRef points) {
   return r.graph.gen_Const_int32_vec(as, starts);
 }
 
-QuickShape split_start_shape(Replacement& r, OpDef const&, OpRef in, OpRef axis, OpRef starts,
+QuickShape split_start_shape(Replacement& r, OpDef const& as, OpRef in, OpRef axis, OpRef starts,
                              OpRef selector) {
   std::optional<int> const along = nn_axis(float(element(r, axis, 0)));
   if (!along) throw std::range_error("no such axis to split along");
-  QuickShape shape = {QuickShape::of(r.outdef(in)).rank};
+  QuickShape const whole = QuickShape::of(r.outdef(in));
+  QuickShape shape = {whole.rank};
   shape.dims[*along] = uint32_t(element(r, starts, int(r.outdef(selector).max_sizes[3])));
+  for (int i = 0; i < 4; ++i)
+    if (uint64_t(shape.dims[i]) + as.output.max_sizes[i] > whole.dims[i])
+      throw std::range_error("a split reaches beyond its input");
   return shape;
 }
 

@@ -1,4 +1,5 @@
 // Ops that only rearrange: reshapes, slices with strides, look-ups, tiles, splits.
+#include "tests/support/ops.h"
 #include "tests/support/surroundings.h"
 
 namespace test {
@@ -94,6 +95,16 @@ TEST(LookUps, TakeWhatTheIndicesName) {
           {{1, 1, 1, 3}, {DType::QUint8, {1, 0}}, [](Nodes const&, coords c) { return float(c[3] != 1); }}}});
 }
 
+TEST(LookUps, RefuseATableWithoutItsKeys) {
+  Ops t;
+  auto const integers_of = [&](coords size) { return &t.make<cls::Int32>(size); };
+  auto& values = t.make<cls::PlainFloat>({3, 1, 1, 4});
+  for (auto const& [keys, status] : {std::pair(coords{1, 1, 1, 3}, 0), {coords{0, 1, 1, 3}, 255}})
+    EXPECT_EQ(t.run(*t.make_op("Hashtable_lookup", {integers_of({1, 1, 1, 2}), integers_of(keys), &values},
+                               {t.def({2, 1, 1, 4}, DType::Float32), t.def({1, 1, 1, 2}, DType::QUint8)})),
+              status);
+}
+
 TEST(Tiles, RepeatTheImage) {
   auto const plain = [](Nodes const& in, coords c) {
     for (int i = 0; i < 4; ++i) c[i] %= in[0].size[i];
@@ -161,6 +172,16 @@ TEST(Reshapes, RefuseOperandsThatDoNotFit) {
   auto const gather = [&](int axis) {
     return [=](Client& n, uint32_t x) { return Ids{x, integers_of(n, {1, 1, 1, 1}, {8}), n.integer(axis)}; };
   };
+  auto const cell = [&](int32_t rows, int32_t columns) {
+    return [=](Client& n, uint32_t x) { return Ids{x, integers_of(n, {1, 1, 1, 2}, {rows, columns})}; };
+  };
+  auto const uncropped = [&](int32_t rows, int32_t columns) {
+    return [=](Client& n, uint32_t x) {
+      return Ids{x, integers_of(n, {1, 1, 1, 2}, {rows, columns}),
+                 integers_of(n, {1, 1, 2, 2}, {0, 0, 0, 0})};
+    };
+  };
+  auto const joined = [](Client& n, uint32_t x) { return Ids{x, x, n.integer(1)}; };
   for (DType const type : {bytes, numbers, DType::Float32}) {
     SCOPED_TRACE(int(type));
     EXPECT_TRUE(refuses("TKA_Reshape", type, alone, {1, 8, 8, 2}));
@@ -173,6 +194,19 @@ TEST(Reshapes, RefuseOperandsThatDoNotFit) {
     EXPECT_TRUE(refuses("TKA_Tile", type, tiles({1, 1, 1, 1, 2}), {1, 8, 8, 2}));
     EXPECT_TRUE(refuses("TKA_Tile", type, tiles({INT32_MAX}), {1, 8, 8, 2}));
     EXPECT_TRUE(refuses("TKA_Tile", type, tiles({2}), {1, 8, 8, 3}));
+    // Larger than what is made: the rest of the result would be anything.
+    EXPECT_FALSE(refuses("TKA_Concat", type, joined, {1, 16, 8, 1}));
+    EXPECT_TRUE(refuses("TKA_Concat", type, joined, {1, 16, 9, 1}));
+    EXPECT_TRUE(refuses("TKA_Tile", type, tiles({2, 1, 1}), {1, 16, 9, 1}));
+    EXPECT_TRUE(refuses("TKA_Tile", type, tiles({1}), {1, 8, 9, 1}));
+    EXPECT_TRUE(refuses("TKA_Pad", type, pads(1, 0), {1, 9, 9, 1}));
+    EXPECT_FALSE(refuses("TKA_SpaceToDepth", type, cell(2, 2), {1, 4, 4, 4}));
+    EXPECT_TRUE(refuses("TKA_SpaceToDepth", type, cell(2, 2), {1, 3, 4, 4}));
+    EXPECT_TRUE(refuses("TKA_SpaceToDepth", type, cell(1 << 16, 1 << 16), small));
+    EXPECT_TRUE(refuses("TKA_DepthToSpace", type, cell(1, 1), {2, 8, 8, 1}));
+    EXPECT_FALSE(refuses("TKA_BatchToSpace", type, uncropped(1, 1), small));
+    EXPECT_TRUE(refuses("TKA_BatchToSpace", type, uncropped(1, 1), {1, 8, 9, 1}));
+    EXPECT_TRUE(refuses("TKA_BatchToSpace", type, uncropped(0, 0), small));
   }
   EXPECT_TRUE(refuses("TKA_Gather", bytes, gather(1), {1, 1, 8, 1})) << "there are 8 rows";
   EXPECT_TRUE(refuses("TKA_Gather", bytes, gather(9), {1, 1, 8, 1}));
