@@ -1,4 +1,5 @@
 // Poolings, with padding that counts and padding that does not.
+#include "tests/support/ops.h"
 #include "tests/support/surroundings.h"
 
 namespace test {
@@ -69,6 +70,41 @@ TEST(Pooling, TakesTheMean) {
         if (!counts_padding && p.top + p.bottom + p.left + p.right > 0)
           std::erase(c.details.places, Place::behind_pad);
         expect_right_everywhere(c);
+      }
+}
+
+// A stored graph may hold windows, strides and paddings of any size.
+TEST(Pooling, BadOperandsDoNoHarm) {
+  auto const extent = [] {
+    uint32_t const odd[] = {0, INT32_MAX, 1u << 31, UINT32_MAX};
+    return up_to(3) == 0 ? odd[up_to(3)] : up_to(9);
+  };
+  for (char const* const name : {"MaxPool_valid", "MaxPool_valid.tcm", "AvgPool_valid", "AvgPool_same",
+                                 "AvgPool_with_pad", "AvgPool_with_pad.tcm", "Decimate", "Decimate.tcm"})
+    for (Row const& row : rows(name))
+      for (int i = 0; i < 200; ++i) {
+        Ops t;
+        t.graph.options.disable_wide_croutons = false;
+        pelk::TensorKind const& kind =
+            input_kind(row).def ? input_kind(row) : pelk::tensor_kind<cls::QuantUint8>;
+        coords const front = kind.blocked() ? coords{0, up_to(8), up_to(8), 0} : coords{};
+        std::vector<Tensor const*> in = {
+            &t.make(kind, {up_to(2), up_to(9), up_to(9), up_to(40)}, {0.5f, 7}, front)};
+        while (in.size() < row.signature->count(pelk::Role::in))
+          in.push_back(t.shape({up_to(1), extent(), extent(), up_to(1)}));
+        OpPtr const op =
+            t.make_op(row, in, {t.def({up_to(2), up_to(9), up_to(9), up_to(40)}, kind.dtype, {0.25f, 3})});
+        ASSERT_TRUE(op) << name;
+        // What was in the output before is gone afterwards, or there is an error.
+        kernels::view const out = view_of(t.result(*op));
+        std::vector<uint32_t> results[2];
+        GraphStatus status = 0;
+        for (int before : {0, 1}) {
+          each_coords(out.size, [&](coords c) { std::memset(out.at<void>(c), before, out.order.bytes); });
+          status = t.run(*op);
+          each_coords(out.size, [&](coords c) { results[before].push_back(bits_at(t.result(*op), c)); });
+        }
+        EXPECT_TRUE(failed(status) || results[0] == results[1]) << name;
       }
 }
 
