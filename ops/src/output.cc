@@ -57,10 +57,10 @@ namespace rules {
 // Whether x is as large as the graph output of that number. Otherwise the op refuses it.
 static bool fills_output(Context c, OpRef x, OpRef selector) {
   uint32_t const index = c.outdef(selector).max_sizes[3];
-  if (index >= c.graph.output_tensors.size()) return true;  // which the op reports
+  auto const& all = c.graph.output_tensors;
+  if (index >= all.size() || !all[index]) return true;  // which the op reports
   OutputDef const& d = c.outdef(x);
-  kernels::view const output = view_of(*c.graph.output_tensors[index]);
-  return d.rank != 4 || std::ranges::equal(output.size, std::span(d.max_sizes).first(4));
+  return d.rank != 4 || std::ranges::equal(view_of(*all[index]).size, std::span(d.max_sizes).first(4));
 }
 
 // Whether the inputs of a join fill it. A client may have described another result: that is for the join to
