@@ -228,14 +228,14 @@ void convolve(block_view const& out, block_view const& in, int8_t const* weights
   unsigned const slices = f.own_slice ? 1 : in.depth_blocks / f.entries;
   size_t const stream = size_t(f.count) * ((slices - 1) * 8 + f.quads) * 128;
   int64_t const reach = int64_t(f.count) * slices * 32 * UINT8_MAX * -INT8_MIN;  // of a sum of products
+  bool const may_be_diagonal = f.entries == 1 && (f.own_slice || (slices == 1 && out.depth <= 32));
   if (slices == 1 && !f.own_slice) skip_zeros(f, weights, (out.depth + 31) / 32);
   std::optional<Area> area;
   for (unsigned g = 0; g * 32 < out.depth; ++g) {
     int8_t const* const group_weights = weights + g * stream;
     channel_scales const scales(groups + g * 64, std::min(out.depth - g * 32, 32u));
     if constexpr (planes<L> == 1)
-      if (f.own_slice && f.entries == 1 && convolve_diagonal<L>(out, in, g, group_weights, scales, f))
-        continue;
+      if (may_be_diagonal && convolve_diagonal<L>(out, in, g, group_weights, scales, f)) continue;
     if (!area) area = filled<L>(out, in, f);
     for (unsigned c = 0; c < 32; c += channels_together) {
       Pass<L> pass(in, f, slices, *area, group_weights + c * 4, {scales, c, reach});

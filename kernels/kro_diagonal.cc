@@ -53,8 +53,9 @@ struct Filter {
     return rows <= most_size && columns <= most_size && f.taps[0].x - f.taps[columns - 1].x <= most_span;
   }
 
-  // Takes the diagonal out of the weights. Returns whether all others are 0.
-  bool read(int8_t const* chunk) {
+  // Takes the diagonal out of the weights, which have so many groups of four input channels. Returns whether
+  // all others are 0.
+  bool read(int8_t const* chunk, uint32_t quads) {
     using words = vec<uint32_t>;
     words own[groups], byte;  // in the diagonal's words of a group, and in all of them
     for (int i = 0; i < per_register<int32_t>; ++i) byte[i] = i % 4 * 8;
@@ -64,10 +65,11 @@ struct Filter {
     words taps[most_size][parts];
     for (uint32_t row = 0; row < rows; ++row) {
       words others = {};
-      for (uint32_t column = 0; column < columns; ++column, chunk += 1024) {
+      for (uint32_t column = 0; column < columns; ++column, chunk += quads * 128) {
         words diagonal[parts] = {};
         unrolled<8 * parts>([&](auto i) {
           constexpr uint32_t quad = i / parts, part = i % parts;
+          if (quad >= quads) return;
           words const some = load<words>(chunk + i * register_bytes);
           if constexpr (part == quad / groups) {
             diagonal[part] |= some & own[quad % groups];
@@ -172,7 +174,7 @@ template <layout const& L>
 bool convolve_diagonal(block_view const& out, block_view const& in, uint32_t g, int8_t const* weights,
                        channel_scales const& scales, Footprint const& footprint) {
   Filter f(footprint);
-  if (!f.fits(footprint) || !f.read(weights)) return false;
+  if (!f.fits(footprint) || !f.read(weights, footprint.quads)) return false;
   Scale const group_scale(scales, int64_t(footprint.count) * UINT8_MAX * -INT8_MIN);
   if (!group_scale.usual) return false;
   Scale const scale = group_scale;  // a copy, which no store can change

@@ -24,11 +24,11 @@ convolution any_convolution(layout const& blocks) {
     }
   }
   c.own_slice = one_in(4);
-  c.depthwise = c.own_slice && up_to(2);
   c.packed = !c.own_slice && !c.dilated() && one_in(2);
   bool const deep = !c.packed || (c.rows * c.columns == 1 && c.stride == 1);
   c.in_depth = c.own_slice ? 32 : between(1, deep ? 100 : 28);
   c.out_depth = between(1, 70);
+  c.depthwise = (c.own_slice || (c.in_depth <= 32 && c.out_depth <= 32)) && up_to(2);
   c.height = between(1, 20);
   c.width = one_in(6) ? 7 : between(1, 40);  // 7 columns have a form of their own
   return c;
