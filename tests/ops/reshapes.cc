@@ -132,6 +132,10 @@ TEST(MirrorPads, RepeatTheEdge) {
     for (Format const& f : {bytes, words, floats, halves, integers, signed_bytes})
       expect_right_everywhere(
           {"TKA_Pad", {data(size, f), integer(scheme), amounts, scalar(0)}, {{{1, 14, 14, 37}, f, plain}}});
+    expect_right_everywhere({"TKA_Pad",
+                             {data(size, bytes), integer(scheme), amounts, scalar(0)},
+                             {{{1, 14, 14, 37}, bytes, plain}},
+                             {.options = {{"disable_wide_croutons", "0"}, {"disable_tall_croutons", "1"}}}});
   }
 }
 
