@@ -1,6 +1,7 @@
 // What the poolings share: the part of an image that a window covers, and which arithmetic a result is made
 // in.
 #pragma once
+#include "include/op_unit.h"
 #include "internal_includes/reduction.h"
 #include "kernels/pooling.h"
 #include "kernels/rescale.h"
@@ -40,4 +41,11 @@ void pool_in_reals(values const& out, values const& in, kernels::window const& k
                    Done done) {
   auto const under = [&](coords at, uint32_t channels) { return pixels_under(in, k, at, channels); };
   fold(out, under, first, add, done);
+}
+
+// A cost that grows with the output and the window, the second input.
+inline float by_window(Cost const&, Op const* op) {
+  auto const [b, h, w, d] = view_of(*op->get_input_output(0, false)).size;
+  Tensor const& size = *op->get_input_output(1, true);
+  return float(uint32_t(b * h * w * d * size.dim(1) * size.dim(2)));
 }

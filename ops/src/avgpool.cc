@@ -87,12 +87,6 @@ int quantized(LayoutTensor& out, LayoutTensor const& in, std::optional<View> con
   return 0;
 }
 
-float by_window(Cost const&, Op const* op) {
-  auto const [b, h, w, d] = view_of(*op->get_input_output(0, false)).size;
-  Tensor const& size = *op->get_input_output(1, true);
-  return float(uint32_t(b * h * w * d * size.dim(1) * size.dim(2)));
-}
-
 }  // namespace
 
 template <bool Same, class T>
