@@ -73,24 +73,25 @@ void strides() {
   auto const is = [&](Size h, Size w) { return stride_h == h && stride_w == w; };
 
   // Cells as large as the stride become pixels, of the image and of the filter alike; both are filled up.
-  Tree const none = gen_Shape(0, 0, 0, 0), cell = gen_ConstMat_i32(1, {INT(stride_h), INT(stride_w)});
-  Size const h = ROUNDUP(rows, stride_h), w = ROUNDUP(columns, stride_w), pixels = stride_h * stride_w;
-  Size const fh = ROUNDUP(filter_rows, stride_h), fw = ROUNDUP(filter_columns, stride_w);
+  // A stride beyond the image is never taken: the whole image is one cell then.
+  Size const cell_h = MIN(stride_h, rows), cell_w = MIN(stride_w, columns), pixels = cell_h * cell_w;
+  Tree const none = gen_Shape(0, 0, 0, 0), cell = gen_ConstMat_i32(1, {INT(cell_h), INT(cell_w)});
+  Size const h = ROUNDUP(rows, cell_h), w = ROUNDUP(columns, cell_w);
+  Size const fh = ROUNDUP(filter_rows, cell_h), fw = ROUNDUP(filter_columns, cell_w);
   auto const op = [](char const* x, Tree size, Tree t) { return typed(x, shaped(size, t)); };
   auto const filled = [&](char const* x, Tree size) { return op(x, size, Op("Pad_shape", x, none, size)); };
-  Tree const image = op("Activations", gen_Shape(images, h / stride_h, w / stride_w, channels * pixels),
+  Tree const image = op("Activations", gen_Shape(images, h / cell_h, w / cell_w, channels * pixels),
                         Op("SpaceToDepth", filled("Activations", gen_Shape(images, h, w, channels)), cell));
   // Inputs and outputs of the filter go together as its channels.
   Tree const filter_image = op("Weights", gen_Shape(1, fh, fw, depth * outputs),
                                Op("Reshape", filled("Weights", gen_Shape(fh, fw, depth, outputs))));
-  Tree const filter_cells =
-      op("Weights", gen_Shape(1, fh / stride_h, fw / stride_w, depth * outputs * pixels),
-         Op("SpaceToDepth", filter_image, cell));
-  Tree const filter = op("Weights", gen_Shape(fh / stride_h, fw / stride_w, depth * pixels, outputs),
+  Tree const filter_cells = op("Weights", gen_Shape(1, fh / cell_h, fw / cell_w, depth * outputs * pixels),
+                               Op("SpaceToDepth", filter_image, cell));
+  Tree const filter = op("Weights", gen_Shape(fh / cell_h, fw / cell_w, depth * pixels, outputs),
                          Op("Reshape", filter_cells));
   rule(2002, conv,
        (DTYPE("Activations") == QUint8 || DTYPE("Activations") == QUInt16) && DTYPE("Weights") == QUint8 &&
-           stride_h >= 1 && stride_w >= 1 && !is(1, 1) && !is(2, 2) &&
+           cell_h >= 1 && cell_w >= 1 && !is(1, 1) && !is(2, 2) &&
            !(is(4, 4) && filter_rows == 3 && filter_columns == 3) && sees_all_channels,
        Op("ConvLayer_valid", image, filter, gen_Shape(1, 1, 1, 1), "Bias", "Scale"), when_short_conv);
 

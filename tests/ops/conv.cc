@@ -72,7 +72,10 @@ TEST(Convolutions, OfCodesAreRightEverywhere) {
                          Layer{{1, 15, 17, 40}, {1, 1, 40, 33}, {1, 8, 9, 33}, 2, 2},
                          Layer{{1, 15, 17, 3}, {3, 3, 3, 33}, {1, 7, 8, 33}, 2, 2},
                          Layer{{1, 23, 21, 3}, {7, 7, 3, 33}, {1, 9, 8, 33}, 2, 2},
-                         Layer{{1, 15, 23, 5}, {3, 3, 5, 33}, {1, 4, 6, 33}, 4, 4}}) {
+                         Layer{{1, 15, 23, 5}, {3, 3, 5, 33}, {1, 4, 6, 33}, 4, 4},
+                         // Strides beyond the image; the filter or the result may be so too.
+                         Layer{{1, 6, 17, 5}, {3, 3, 5, 33}, {1, 1, 5, 33}, 65536, 3},
+                         Layer{{1, 3, 5, 5}, {4, 3, 5, 33}, {1, 2, 2, 33}, 5, 7}}) {
     OpCase bytes_case = layer("ConvLayer_valid", l, finer_bytes, weight_codes, sums);
     bytes_case.details.tolerance = 1;
     expect_right_in_all_croutons(bytes_case);
