@@ -138,11 +138,11 @@ void lower_front_end() {
   Cond const whole_or_new = [=, ranges = Ref("Ranges")](Context c) {
     OpRef const rows = ranges(c);
     uint32_t const n = c.outdef(rows).max_sizes[2];
+    if (n > 30) return false;  // a mask has no more bits
     bool steps = false;
     for (uint32_t i = 0; i < n; ++i)
       steps |= !(new_axes(c) >> i & 1) && c.const_element(rows, 2, int(i)) != 1.0;
-    return !steps && from_start(c) == to_end(c) &&
-           (from_start(c) | new_axes(c)) == (1 << std::min(n, 30u)) - 1;
+    return !steps && from_start(c) == to_end(c) && (from_start(c) | new_axes(c)) == (1 << n) - 1;
   };
   rule(1000, with_new_axes, whole_or_new, Op("Reshape", "In"));
   rule(1000, with_new_axes, new_axes == 0, slice(from_start, to_end, one_element));
