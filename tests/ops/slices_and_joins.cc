@@ -249,7 +249,8 @@ TEST(SlicesAndJoins, ThinBandsAreJoinedOneByOne) {
   rewritten.vtcm_size = 4 * 8 * 8 * 32;
   auto const join = [](int rows) { return Op("Concat", number(1), Trees(rows / 2, "x")); };
   EXPECT_EQ(rewritten(join(10), image(10, 8)), "Concat(1, x, Concat(1, x, Concat(1, x, x, x)))");
-  EXPECT_NO_THROW(rewritten(join(6000), image(6000, 8))) << "takes too much memory";
+  rewritten.most_bytes = 4 << 20;
+  EXPECT_NO_THROW(rewritten(join(1200), image(1200, 8))) << "takes too much memory";
 }
 
 TEST(SlicesAndJoins, ThreeProductsWithOneChannelBecomeOne) {
