@@ -43,6 +43,17 @@ inline vec<int32_t> dot4(vec<int32_t> sum, vec<uint8_t> activations, vec<int8_t>
 #endif
 }
 
+// The same for vectors of several registers.
+template <class Sums, class Activations, class Weights>
+Sums dot4(Sums sums, Activations activations, Weights weights) requires(sizeof(Sums) > register_bytes) {
+  constexpr size_t n = sizeof(Sums) / register_bytes;
+  auto s = std::bit_cast<std::array<vec<int32_t>, n>>(sums);
+  auto const a = std::bit_cast<std::array<vec<uint8_t>, n>>(activations);
+  auto const w = std::bit_cast<std::array<vec<int8_t>, n>>(weights);
+  for (size_t i = 0; i < n; ++i) s[i] = dot4(s[i], a[i], w[i]);
+  return std::bit_cast<Sums>(s);
+}
+
 // a * b / 32768, to the nearest: the product of two fractions.
 inline vec<int16_t> mul_fractions(vec<int16_t> a, vec<int16_t> b) {
 #if defined(__AVX512BW__)

@@ -118,10 +118,12 @@ template <bool minimum> struct elementwise_extreme_u8 {
     uint8_t const x = to_out_a(a), y = to_out_b(b);
     return (x < y) == minimum ? x : y;
   }
+#ifdef __AVX512VBMI__
   u8x64 wide(u8x64 a, u8x64 b) const {
     u8x64 const x = to_out_a.wide(a), y = to_out_b.wide(b);
     return (minimum ? x < y : x > y) ? x : y;
   }
+#endif
 };
 
 // From one encoding of 16 bits to another: (x - 32768) * multiplier / 2^18 + offset / 8.
