@@ -15,13 +15,6 @@ using pelk::string_tag_t;
 namespace rules {
 namespace {
 
-// Ops that rules make, but whose units are still to be written.
-std::set<string_tag_t> const to_come = {
-    pelk::make_opname("BiasAdd"),
-    pelk::make_opname("Decimate"),
-    pelk::make_opname("Mul_flat"),
-};
-
 // Nodes that a pattern describes, with whatever outputs.
 class Example {
  public:
@@ -102,12 +95,6 @@ struct Findings {
   }
 };
 
-// A message that ends in the names of some ops, of which one is still to be written.
-bool waits_for_a_unit(std::string_view what) {
-  return std::ranges::any_of(
-      to_come, [&](string_tag_t op) { return what.ends_with(" " + std::string(pelk::without_package(op))); });
-}
-
 // Other errors only tell that the rule never meets such nodes.
 template <class F> bool runs(F f, Findings& found) {
   try {
@@ -117,8 +104,7 @@ template <class F> bool runs(F f, Findings& found) {
     std::string_view const what = e.what();
     if (what == "match parm not found") found.errors.insert("names a tag that it does not bind");
     if (what == "map::at:  key not found") found.errors.insert("names a split that it is not in");
-    if (what.starts_with("has no implementation in VTCM") && !waits_for_a_unit(what))
-      found.errors.insert(std::string(what));
+    if (what.starts_with("has no implementation in VTCM")) found.errors.insert(std::string(what));
     return false;
   }
 }
@@ -168,8 +154,7 @@ std::string errors_in(std::vector<Rule> const& all) {
     auto const rewrites = [&](Rule const& rule) {
       return rule.priority >= priority && matches_somewhere(rule.pattern, op, inputs);
     };
-    return op.view().starts_with('$') || to_come.contains(op) || implemented(op, inputs) ||
-           std::ranges::any_of(all, rewrites);
+    return op.view().starts_with('$') || implemented(op, inputs) || std::ranges::any_of(all, rewrites);
   };
   test::Silence const no_complaints;  // about examples that make no sense
   std::string errors;
