@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "include/graph.h"
+#include "platform/testing.h"
 
 namespace test {
 
@@ -16,5 +17,27 @@ inline uint32_t yields_of(Graph& g) {
   EXPECT_EQ(g.get_profiles(&stat, 0, false), 0);
   return stat.n_yields;
 }
+
+// Takes a graph's fast memory in the middle of its runs, and overwrites it.
+class Taker {
+ public:
+  explicit Taker(Graph& g) : graph_(g), steps_(g.executable) {}
+  size_t steps() const { return steps_.size(); }
+
+  // From now on just before this entry of the executable list. The first is the run's beginning, where the
+  // graph has no fast memory yet; the last two are its end.
+  void come_before(size_t entry) {
+    graph_.executable[entry] = {[](void const* argument, Graph* g) {
+                                  platform::request_release();
+                                  auto const& step = *static_cast<pelk::RunItem const*>(argument);
+                                  return step.run(step.argument, g);
+                                },
+                                &steps_[entry]};
+  }
+
+ private:
+  Graph& graph_;
+  std::vector<pelk::RunItem> const steps_;
+};
 
 }  // namespace test

@@ -154,27 +154,22 @@ TEST(LoadThreaded, EveryClientGetsItsOwnResult) {
   std::printf("%d runs, %d of them by networks that came and went\n", int(runs), int(visits));
 }
 
-// Runs it again and again while others take its fast memory, until it has lost it so often.
-void expect_same_when_robbed(Client& network, Bytes const& image, Bytes const& result, uint32_t wanted) {
-  std::jthread const taker = repeatedly([](uint32_t) {
-    platform::request_release();
-    std::this_thread::sleep_for(20us);
-  });
-  uint32_t yields = 0;
-  auto const give_up = std::chrono::steady_clock::now() + 100s;
-  while (yields < wanted && !testing::Test::HasFailure() && std::chrono::steady_clock::now() < give_up) {
-    EXPECT_TRUE(network.run({image})[0] == result);
-    yields += test::yields_of(network.graph());
+// First before one step of a run, then before two, at last before each.
+void expect_same_when_robbed(Client& network, Bytes const& image, Bytes const& result) {
+  test::Taker taker(network.graph());
+  for (size_t i = 1; i + 2 < taker.steps(); ++i) {
+    taker.come_before(i);
+    ASSERT_TRUE(network.run({image})[0] == result) << i;
+    ASSERT_EQ(test::yields_of(network.graph()), i);
   }
-  EXPECT_GE(yields, wanted);
 }
 
 TEST(LoadThreaded, FastMemoryIsTakenAwayInMidRun) {
   platform::configure(small_machine);
   MovingNetwork moving;
-  expect_same_when_robbed(moving, moving.image, moving.image, 1000);
+  expect_same_when_robbed(moving, moving.image, moving.image);
   ConvolvingNetwork convolving;
-  expect_same_when_robbed(convolving, convolving.image, convolving.result, 200);
+  expect_same_when_robbed(convolving, convolving.image, convolving.result);
   platform::configure({});
 }
 

@@ -145,14 +145,9 @@ TEST_F(Execution, KeepsAllWhileNobodyWaits) {
 // Whoever gets the fast memory overwrites it.
 TEST_F(ExecutionThreaded, GoesOnAfterAYieldAtAnyStep) {
   prepare({"Step", "BackgroundStep", "Step"});
-  std::vector<pelk::RunItem> const steps = g->executable;
-  for (size_t i = 1; i + 2 < steps.size(); ++i) {
-    g->executable[i] = {[](void const* argument, Graph* graph) {
-                          platform::request_release();
-                          auto const& step = *static_cast<pelk::RunItem const*>(argument);
-                          return step.run(step.argument, graph);
-                        },
-                        &steps[i]};
+  test::Taker taker(*g);
+  for (size_t i = 1; i + 2 < taker.steps(); ++i) {
+    taker.come_before(i);
     EXPECT_EQ(g.run(start), after(3)) << i;
     EXPECT_EQ(yields_of(*g), i);
   }
