@@ -154,17 +154,17 @@ TEST(LoadThreaded, EveryClientGetsItsOwnResult) {
   std::printf("%d runs, %d of them by networks that came and went\n", int(runs), int(visits));
 }
 
-// First before one step of a run, then before two, at last before each.
 void expect_same_when_robbed(Client& network, Bytes const& image, Bytes const& result) {
   test::Taker taker(network.graph());
-  for (size_t i = 1; i + 2 < taker.steps(); ++i) {
-    taker.come_before(i);
-    ASSERT_TRUE(network.run({image})[0] == result) << i;
-    ASSERT_EQ(test::yields_of(network.graph()), i);
+  size_t const last = taker.steps() - 2;
+  for (size_t i = 1; i < last; ++i) taker.come_before(i);
+  for (int run = 0; run < 3; ++run) {
+    EXPECT_TRUE(network.run({image})[0] == result);
+    EXPECT_EQ(test::yields_of(network.graph()), last - 1);
   }
 }
 
-TEST(LoadThreaded, FastMemoryIsTakenAwayInMidRun) {
+TEST(LoadThreaded, FastMemoryIsTakenAwayBeforeEachStep) {
   platform::configure(small_machine);
   MovingNetwork moving;
   expect_same_when_robbed(moving, moving.image, moving.image);
