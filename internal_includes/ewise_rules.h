@@ -17,6 +17,17 @@ inline Cond is_single(Ref x) {
   return RANK(x) == 0 || on_every_axis([&](int axis) { return DIM(x, axis) == 1; });
 }
 
+// Whether an operand spans the output along an axis, or is repeated along it. One that does neither is read
+// at its first element.
+inline Cond reaches(Ref x, int axis) { return DIM(x, axis) == DIM("*", axis) || DIM(x, axis) <= 1; }
+
+// `split` for an op on elements, unless an operand does neither: pieces could not tell.
+inline void split_elements(int priority, Tree const& op, int axis, Size size,
+                           std::vector<char const*> const& operands, Cond when = ALWAYS) {
+  for (char const* const x : operands) when = when && reaches(x, axis);
+  split(priority, op, axis, size, {operands.begin(), operands.end()}, when);
+}
+
 inline Tree constant(char const* tag) { return LET(tag, Op("$Const")); }
 
 // push_out for an op beside an operand that stays where it is, and is called "A" or "B" too.

@@ -115,7 +115,7 @@ Cond one_way_to_resize();
 // its own. For that the operand must be a LET over Op("$Const").
 void split_resize(int priority, Tree op, int axis, Size size, std::vector<Tag> data, Tag table,
                   Cond when = ALWAYS);
-// A resize of "In" in pieces of as many columns as a vector unit works on at once.
+// A resize of "In" in pieces of some columns: fewer, the more of the input each of them reads.
 void split_resize_columns(int priority, Tree op, Cond when = ALWAYS);
 
 }  // namespace rules

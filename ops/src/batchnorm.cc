@@ -6,6 +6,7 @@
 #include "include/op_unit.h"
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
+#include "internal_includes/ewise_rules.h"
 #include "internal_includes/real_op.h"
 #include "kernels/activations.h"
 
@@ -193,10 +194,10 @@ void batchnorm_rules() {
   rule(2000, batchnorm, DTYPE("Weights") == QInt8 && ZERO_OFFSET("Weights") == 0,
        Op("Batchnorm", "Act",
           shaped("Weights", encoded(QUint8, 128, STEPSIZE("Weights"), Op("Cast", "Weights"))), "Bias"));
-  std::vector<Cut> const all = {"Act", "Weights", "Bias"};
-  split(2001, batchnorm, 0, 1, all);
-  split(2002, batchnorm, 1, TILE_HEIGHT, all);
-  split(2004, batchnorm, 3, 256, all);
+  std::vector const all = {"Act", "Weights", "Bias"};
+  split_elements(2001, batchnorm, 0, 1, all);
+  split_elements(2002, batchnorm, 1, TILE_HEIGHT, all);
+  split_elements(2004, batchnorm, 3, 256, all);
   in_fixed_point();
 
   // It runs in VTCM, if that has room.

@@ -4,9 +4,6 @@
 
 namespace rules {
 
-// Whether an operand spans the output along an axis, or is repeated along it.
-static Cond reaches(Ref x, int axis) { return DIM(x, axis) == DIM("*", axis) || DIM(x, axis) <= 1; }
-
 namespace {
 
 // ---- Names
@@ -96,15 +93,12 @@ void repeated_convolutions() {
 
 // ---- Pieces
 
-// An operand is cut with the output, or repeated and left whole. One that does neither is read at its first
-// element, which pieces could not tell: then there are none.
 void pieces(char const* name, Tree const& op) {
   std::string_view const text = name;
   bool const is_extreme = text == "Maximum" || text == "Minimum";
-  auto const fit = [](int axis) { return reaches("A", axis) && reaches("B", axis); };
-  split(2003, op, 0, 1, {"A", "B"}, is_extreme ? fit(0) : same_shape("A", "B") && fit(0));
-  if (text != "Mul_flat") split(2004, op, 3, 256, {"A", "B"}, fit(3));
-  split(2008, op, 1, is_extreme ? 8 : TILE_HEIGHT, {"A", "B"}, fit(1));
+  split_elements(2003, op, 0, 1, {"A", "B"}, is_extreme ? ALWAYS : same_shape("A", "B"));
+  if (text != "Mul_flat") split_elements(2004, op, 3, 256, {"A", "B"});
+  split_elements(2008, op, 1, is_extreme ? 8 : TILE_HEIGHT, {"A", "B"});
 }
 
 }  // namespace

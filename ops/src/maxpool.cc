@@ -84,11 +84,11 @@ namespace rules {
 
 void maxpool_rules() {
   Tree const pool = Op("MaxPool_valid", "In", "Window", "Stride");
-  Cond const not_halves = DTYPE("In") != Float16 && DTYPE("*") != Float16;
 
   // What is padded never is the largest: of codes 0, of numbers the lowest.
   auto const code = [](int32_t lowest) { return gen_ConstScalar_i32(lowest); };
-  Tree const lowest = SELECT(DTYPE("In") == Float32, gen_ConstScalar_f32(-std::numeric_limits<float>::max()),
+  Tree const lowest = SELECT(DTYPE("In") == Float32 || DTYPE("In") == Float16,
+                             gen_ConstScalar_f32(-std::numeric_limits<float>::max()),
                              SELECT(DTYPE("In") == Int32 || DTYPE("In") == QInt32, code(INT32_MIN),
                                     SELECT(DTYPE("In") == QInt8, code(INT8_MIN),
                                            SELECT(DTYPE("In") == QInt16, code(INT16_MIN), code(0)))));
@@ -96,10 +96,10 @@ void maxpool_rules() {
     return typed("In",
                  shaped(total, Op("SlicePad_shape", "In", before, gen_Shape(0, 0, 0, 0), total, lowest)));
   };
-  rule(1000, Op("TKA_PoolMax2d", "In", "filter_size", "stride", "pads"), not_halves,
+  rule(1000, Op("TKA_PoolMax2d", "In", "filter_size", "stride", "pads"), ALWAYS,
        Op("MaxPool_valid", padded(pad_before_for_tka("In", "pads"), pad_total_for_tka("In", "pads")),
           reshape_hw_to_4d("filter_size"), reshape_hw_to_4d("stride")));
-  rule(2001, Op("MaxPool_same", "In", "Window", "Stride"), not_halves,
+  rule(2001, Op("MaxPool_same", "In", "Window", "Stride"), ALWAYS,
        Op("MaxPool_valid",
           padded(pool_same_before("In", "Window", "Stride"), pool_same_padded_size("In", "Window", "Stride")),
           gen_ShapeOf("Window"), gen_ShapeOf("Stride")));
@@ -112,7 +112,7 @@ void maxpool_rules() {
   rule(2001, pool, codes && (ratio < 1 / 256.0f || ratio > 63.99f), Op("Requantize", typed("In", pool)));
 
   split(2003, pool, 0, 1, {"In"});
-  split(2004, pool, 3, 256, {"In"}, not_halves);
+  split(2004, pool, 3, 256, {"In"}, DTYPE("In") != Float16 && DTYPE("*") != Float16);
   split(2005, pool, 1, TILE_HEIGHT,
         {{"In", AUTOSPLIT_SLICE("In", pool_split_start_valid("I", "In", "Window", "Stride"),
                                 pool_split_size_valid("I", "In", "Window", "Stride"))}});

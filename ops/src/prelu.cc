@@ -99,14 +99,15 @@ void prelu_rules() {
   Tree const prelu = Op("PRelu", "X", "Alpha");
   rule(1000, Op("TKA_Prelu", "X", "Alpha"), ALWAYS, prelu);
   // A byte with one slope goes through a table.
-  rule(2000, prelu, DTYPE("X") == QUint8 && is_single("Alpha"), Op("LeakyRelu", "X", "Alpha"));
-  split(2003, prelu, 0, 1, {"X", "Alpha"});
-  split(2004, prelu, 3, 256, {"X", "Alpha"});
-  split(2008, prelu, 1, TILE_HEIGHT, {"X", "Alpha"});
+  rule(2000, prelu, DTYPE("X") == QUint8 && same_shape("X", "*") && is_single("Alpha"),
+       Op("LeakyRelu", "X", "Alpha"));
+  split_elements(2003, prelu, 0, 1, {"X", "Alpha"});
+  split_elements(2004, prelu, 3, 256, {"X", "Alpha"});
+  split_elements(2008, prelu, 1, TILE_HEIGHT, {"X", "Alpha"});
 
   // Codes of 16 bits with a slope for each channel.
-  Cond const by_channel = DIM("Alpha", 0) == 1 && DIM("Alpha", 1) == 1 && DIM("Alpha", 2) == 1 &&
-                          (DIM("Alpha", 3) == 1 || DIM("Alpha", 3) == DIM("X", 3));
+  Cond const by_channel = is_single("Alpha") || (DIM("Alpha", 0) == 1 && DIM("Alpha", 1) == 1 &&
+                                                 DIM("Alpha", 2) == 1 && DIM("Alpha", 3) == DIM("X", 3));
   Trees const steps = list(gen_ConstScalar_f32(STEPSIZE("X")), gen_ConstScalar_f32(STEPSIZE("*")));
   auto const integers = [](Size n, Tree op) {
     return shaped(gen_Shape(1, 1, 1, n), encoded(Int32, 0, 1.0f, op));

@@ -4,6 +4,7 @@
 #include "include/op_unit.h"
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
+#include "internal_includes/ewise_rules.h"
 #include "kernels/activations.h"
 
 using kernels::prelu_u8, kernels::prelu_u16_each;
@@ -98,7 +99,8 @@ OpRef factors_of_words(Replacement& r, OpDef const& as, OpRef in, OpRef alpha) {
 
 void prelu_opt_rules() {
   auto const all = [](DType type) {
-    return DTYPE("In") == type && DTYPE("Alpha") == type && DTYPE("*") == type;
+    return DTYPE("In") == type && DTYPE("Alpha") == type && DTYPE("*") == type && same_shape("In", "*") &&
+           on_every_axis([](int axis) { return reaches("Alpha", axis); });
   };
   Tree const prelu = Op("PRelu", "In", "Alpha");
   rule(2012, prelu, all(QUint8), Op("prelu.opt", "In", "Alpha", CALL(factors_of_bytes, "In", "Alpha")));

@@ -96,8 +96,11 @@ void split_resize_columns(int priority, Tree op, Cond when) {
   auto const below = [](float times) { return FLOAT(DIM("*", 2)) * times > FLOAT(DIM("In", 2)); };
   Cond const bytes = DTYPE("In") == QUint8 && DTYPE("*") == QUint8;
   Cond const words = DTYPE("In") == QUInt16 && DTYPE("*") == QUInt16;
+  // Each piece is sent to a thread of its own and waited for, so it has some work: 1024 columns of 32
+  // channels.
+  Size const wider = MAX(1024 / ROUNDUP(DIM("*", 3), 32), 1);
   auto const pieces = [&](uint32_t columns, Cond ratio) {
-    split_resize(priority, op, 2, columns, {"In"}, "Winfo", when && ratio);
+    split_resize(priority, op, 2, columns * wider, {"In"}, "Winfo", when && ratio);
   };
   pieces(32, below(2.9f));
   pieces(16, above(2.9f) && below(5.8f));

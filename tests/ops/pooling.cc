@@ -35,7 +35,7 @@ Pool const pools[] = {{{2, 9, 17, 40}, {2, 4, 8, 40}, 2, 2, 2, 2},
                       {{1, 16, 16, 33}, {1, 4, 4, 33}, 4, 4, 4, 4}};
 
 TEST(Pooling, TakesTheLargest) {
-  for (Format const& in : {floats, bytes, words, integers})
+  for (Format const& in : {floats, halves, bytes, words, integers})
     for (Pool const& p : pools)
       for (Format const& out : {in, in.type == DType::QUint8 ? finer_bytes : in}) {
         auto const largest = [&](Nodes const& x, coords c) {

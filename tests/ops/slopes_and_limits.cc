@@ -38,6 +38,30 @@ TEST(Slopes, ScaleWhatLiesBelowZero) {
       }
 }
 
+// An operand that neither spans the result nor has an extent of 1 serves all with its first elements, however
+// the result is cut.
+TEST(Slopes, OperandsMayBeShorter) {
+  coords const result = {3, 30, 13, 300};
+  auto const from_first = [&](Nodes const& in, coords c) {
+    auto const at = [&](Node const& x) {
+      coords first = c;
+      for (int i = 0; i < 4; ++i)
+        if (x.size[i] != result[i]) first[i] = 0;
+      return x.at(first);
+    };
+    return at(in[0]) < 0 ? at(in[0]) * at(in[1]) : at(in[0]);
+  };
+  for (Format const& f : {floats, bytes, words})
+    for (auto const& [in, slopes] : {std::pair<coords, coords>{{3, 9, 13, 300}, {1, 1, 1, 300}},
+                                     {{2, 30, 13, 270}, {1, 1, 1, 1}},
+                                     {result, {2, 9, 1, 300}},
+                                     {result, {1, 1, 1, 270}}})
+      expect_right_everywhere({"TKA_Prelu",
+                               {data(in, f), constant(slopes, f, 0, 1)},
+                               {{result, f, from_first}},
+                               {.tolerance = 1, .places = {Place::alone, Place::vtcm}}});
+}
+
 // Images that are cut along each axis.
 TEST(Slopes, MayBeScalars) {
   coords const image = {2, 9, 3, 260};
@@ -58,6 +82,7 @@ TEST(Slopes, OfCodesAreTakenInFixedPoint) {
   EXPECT_TRUE(forms(data(image, bytes), constant(channels, bytes)).contains("prelu.opt"));
   EXPECT_TRUE(forms(data(image, words), constant(image, words)).contains("prelu.opt"));
   EXPECT_TRUE(forms(data(image, words), constant(channels, floats)).contains("FastPRelu.tcm"));
+  EXPECT_TRUE(forms(data(image, words), scalar(0.5f)).contains("FastPRelu.tcm"));
 }
 
 Operand flat_number(float x) { return constant({1, 1, 1, 1}, floats, std::vector{x}); }
