@@ -16,17 +16,18 @@
 //
 // All speed here comes from sums that stay in registers. They do only while every place among them is a
 // constant and nothing between two products is a call; what the compiler makes a call depends on all that the
-// file holds. So functions on that way are always inlined, a new path gets a file of its own behind one call,
-// as depthwise filters have, and bench_kro_conv shows after each change whether the others kept their speed.
+// file holds. So functions on that way are always inlined, a new path gets a file of its own behind the
+// call of `convolve_specially`, and bench_kro_conv shows after each change whether the others kept their
+// speed.
 
 #include "kernels/kro_conv.h"
 
 #include <optional>
 
 #include "kernels/dot.h"
-#include "kernels/kro_diagonal.h"
 #include "kernels/kro_footprint.h"
 #include "kernels/kro_scale.h"
+#include "kernels/kro_special.h"
 
 namespace kernels {
 namespace {
@@ -228,14 +229,13 @@ void convolve(block_view const& out, block_view const& in, int8_t const* weights
   unsigned const slices = f.own_slice ? 1 : in.depth_blocks / f.entries;
   size_t const stream = size_t(f.count) * ((slices - 1) * 8 + f.quads) * 128;
   int64_t const reach = int64_t(f.count) * slices * 32 * UINT8_MAX * -INT8_MIN;  // of a sum of products
-  bool const may_be_diagonal = f.entries == 1 && (f.own_slice || (slices == 1 && out.depth <= 32));
   if (slices == 1 && !f.own_slice) skip_zeros(f, weights, (out.depth + 31) / 32);
   std::optional<Area> area;
   for (unsigned g = 0; g * 32 < out.depth; ++g) {
     int8_t const* const group_weights = weights + g * stream;
     channel_scales const scales(groups + g * 64, std::min(out.depth - g * 32, 32u));
     if constexpr (planes<L> == 1)
-      if (may_be_diagonal && convolve_diagonal<L>(out, in, g, group_weights, scales, f)) continue;
+      if (convolve_specially<L>(out, in, g, group_weights, scales, f)) continue;
     if (!area) area = filled<L>(out, in, f);
     for (unsigned c = 0; c < 32; c += channels_together) {
       Pass<L> pass(in, f, slices, *area, group_weights + c * 4, {scales, c, reach});
