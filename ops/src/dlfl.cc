@@ -68,8 +68,8 @@ template <class Out, class In> int DLFL_concat(Out& out, In const& a1, QuantUint
 // A vector, and behind it the channels of the first pixel.
 template <class Out, class In> int DLFL_combine(Out& out, In const& a1, QUint8Crouton const& a2) {
   uint32_t const images = view_of(a1).size[0], first = view_of(a1).size[3], second = view_of(a2).size[3];
-  if (!contains(a2, {}, {images, 1, 1, second}) || view_of(out).size[0] < images ||
-      elements_of_image(out) < uint64_t(first) + second)
+  if (!contains(a1, {}, {images, 1, 1, first}) || !contains(a2, {}, {images, 1, 1, second}) ||
+      view_of(out).size[0] < images || elements_of_image(out) < uint64_t(first) + second)
     return 255;
   for (uint32_t b = 0; b < images; ++b) {
     int32_t* const to = std::copy_n(image<int32_t>(a1, b), first, image<int32_t>(out, b));

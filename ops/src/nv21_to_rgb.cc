@@ -3,6 +3,7 @@
 #include "include/op_unit.h"
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
+#include "kernels/pixels.h"
 
 using cls::QuantUint8, cls::QuantUint8_TCM;
 
@@ -45,12 +46,12 @@ template <class T> int nv21_to_rgb_zel_impl(T& out, T const& in) {
   kernels::view const to = view_of(out), from = view_of(in);
   auto const [images, height, width, channels] = to.size;
   if (height % 2 || width % 2 || channels != 3 || from.size[3] != 1 ||
-      !contains(in, {}, {images, height + height / 2, width, 1}))
+      !contains(in, {0, height, 0, 0}, {images, height / 2, width, 1}))
     return 255;
-  for (uint32_t b = 0; b < images; ++b)
-    for (uint32_t row = 0; row < height; ++row)
-      convert_row(to.at<uint8_t>({b, row, 0, 0}), from.at<uint8_t>({b, row, 0, 0}),
-                  from.at<uint8_t>({b, height + row / 2, 0, 0}), width);
+  each_row(to, [&](coords c) {
+    convert_row(to.at<uint8_t>(c), from.at<uint8_t>(c), from.at<uint8_t>({c[0], height + c[1] / 2, 0, 0}),
+                width);
+  });
   return 0;
 }
 

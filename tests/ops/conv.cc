@@ -121,6 +121,60 @@ TEST(Convolutions, DepthwiseOnesAreRightEverywhere) {
   }
 }
 
+// Of which each has `of_group` input channels, and a pixel of padding around it.
+OpCase grouped(coords in, uint32_t of_group, uint32_t outputs, uint32_t stride, bool own_scales) {
+  uint32_t const groups = in[3] / of_group;
+  float const bias_step = finer_bytes.codes.scale / 64;
+  auto const plain = [=](Nodes const& operands, coords c) {
+    double sum = operands[2].at({0, 0, 0, c[3]}) * (own_scales ? bias_step : 1);
+    for (uint32_t y = 0; y < 3; ++y)
+      for (uint32_t x = 0; x < 3; ++x)
+        for (uint32_t i = 0; i < of_group; ++i) {
+          coords const at = {c[0], c[1] * stride + y - 1, c[2] * stride + x - 1,
+                             c[3] / (outputs / groups) * of_group + i};
+          if (at[1] < in[1] && at[2] < in[2]) sum += operands[0].at(at) * operands[1].at({y, x, i, c[3]});
+        }
+    return float(own_scales ? sum * operands[7].at({0, 0, 0, c[3]}) * 64 : sum);
+  };
+  auto const numbers = [](coords size, std::vector<float> const& all) {
+    return constant(size, integers, all);
+  };
+  float const step = float(stride);
+  Operand const bias = own_scales ? constant({1, 1, 1, outputs}, integers, -2000, 2000)
+                                  : constant({1, 1, 1, outputs}, {DType::QInt32, {bias_step, 0}}, -4, 4);
+  OpCase c = {own_scales ? "TKA_Conv2d_w_scale" : "TKA_Conv2d",
+              {data(in, finer_bytes, -2, 2),
+               constant({3, 3, of_group, outputs},
+                        own_scales ? Format{DType::QInt8, {1 / 64.0f, 0}} : weight_codes, -1, 1),
+               bias, numbers({1, 1, 1, 2}, {step, step}), numbers({1, 1, 2, 2}, {1, 1, 1, 1}),
+               integer(int32_t(groups)), numbers({1, 1, 1, 2}, {1, 1})},
+              {{{in[0], (in[1] - 1) / stride + 1, (in[2] - 1) / stride + 1, outputs}, sums, plain}},
+              {.tolerance = 1}};
+  if (own_scales) {
+    std::vector<float> scales(outputs, 1 / 64.0f);
+    for (uint32_t o = 1; o < outputs; o += 2) scales[o] /= 4;
+    c.operands.push_back(constant({1, 1, 1, outputs}, floats, scales));
+  }
+  return c;
+}
+
+// Whatever their number, groups become as few layers as they can: one, where each has a single channel.
+TEST(Convolutions, OfGroupsAreRightEverywhere) {
+  struct {
+    uint32_t channels, of_group, outputs, layers;
+  } const cases[] = {{37, 1, 37, 1}, {64, 4, 64, 2}, {12, 4, 6, 3}};
+  for (auto const& [channels, of_group, outputs, layers] : cases)
+    for (bool const own_scales : {false, true}) {
+      for (uint32_t const stride : {1, 2})
+        expect_right_everywhere(grouped({1, 9, 11, channels}, of_group, outputs, stride, own_scales));
+      std::vector<std::string> const ops =
+          ops_made(grouped({1, 8, 8, channels}, of_group, outputs, 1, own_scales), Place::alone);
+      EXPECT_EQ(
+          std::ranges::count_if(ops, [](std::string const& op) { return op.starts_with("ConvLayer_valid"); }),
+          layers);
+    }
+}
+
 // Images that have to be cut along every axis, and some that can't move into VTCM with what is made of them.
 TEST(Convolutions, WithLittleRoom) {
   auto const in_one_megabyte = [](OpCase c, float tolerance) {

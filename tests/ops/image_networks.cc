@@ -1,4 +1,5 @@
 // The ops of single image networks. They work on codes, whatever these stand for.
+#include "tests/support/ops.h"
 #include "tests/support/surroundings.h"
 
 namespace test {
@@ -111,6 +112,58 @@ TEST(ImageNetworkOps, HeadOfANetwork) {
                            {image({2, 1, 1, 1024}), image({2, 1, 1, 1024})},
                            {{{2, 1, 1, 2048}, codes, both}},
                            {.places = {Place::alone}}});
+
+  // Four inputs of an output lie side by side.
+  auto const connected = [](Nodes const& in, coords c) {
+    float sum = in[2].at({0, 0, 0, c[3]});
+    for (uint32_t k = 0; k < 1024; ++k)
+      sum += (in[0].at({c[0], 0, 0, k}) - 128) * in[1].values[k / 4 * 1152 + c[3] * 4 + k % 4];
+    return sum;
+  };
+  expect_right_everywhere({"DLFL_conv",
+                           {image({2, 1, 1, 1024}), constant({1, 1, 1024, 288}, {DType::QInt8, {1, 0}}),
+                            constant({1, 1, 1, 288}, long_codes)},
+                           {{{2, 1, 1, 288}, long_codes, connected}},
+                           {.places = {Place::alone, Place::folded}}});
+  auto const one_behind_the_other = [](Nodes const& in, coords c) {
+    return c[3] < 33 ? in[0].at(c) : in[1].at({c[0], 0, 0, c[3] - 33});
+  };
+  expect_right_everywhere({"DLFL_combine",
+                           {data({2, 1, 1, 33}, long_codes), image({2, 1, 1, 40})},
+                           {{{2, 1, 1, 73}, long_codes, one_behind_the_other}},
+                           {.places = {Place::croutons}}});
+}
+
+// A stored graph may say that a vector has channels, but no rows.
+TEST(ImageNetworkOps, RefuseEmptyVectors) {
+  Ops t;
+  auto& vector = t.make<cls::QuantInt32>({1, 0, 1, 3000});
+  auto& image = t.make<cls::QUint8Crouton>({1, 1, 1, 2});
+  OpPtr const op = t.make_op("DLFL_combine", {&vector, &image}, {{4, DType::QInt32, {1, 1, 1, 3002}, 0, 1}});
+  ASSERT_TRUE(op);
+  EXPECT_NE(t.run(*op), 0);
+}
+
+// Results of 16 bits, four for each pixel, lie in 8 pixels of codes for 32 that they belong to.
+TEST(ImageNetworkOps, ConvolutionBetweenWideMargins) {
+  auto const plain = [](Nodes const& in, coords c) {
+    uint32_t const number = c[2] % 8 * 16 + c[3] / 2, pixel = number / 4, result = number % 4;
+    double sum = in[2].at({0, 0, 0, result * 32 + pixel});
+    for (uint32_t tap = 0; tap < 9 && result < 3; ++tap)
+      for (uint32_t i = 0; i < 32; ++i)
+        sum += in[0].at({0, c[1] + tap / 3, 95 + c[2] / 8 * 32 + pixel + tap % 3, i}) *
+               in[1].values[3072 * tap + 384 * (i / 4) + 128 * result + 4 * pixel + i % 4];
+    int const rounded = std::clamp(int(std::floor(std::floor(sum / 4) / 65536 + 0.5)), -512, 511);
+    return float((c[3] % 2 ? rounded >> 8 : rounded) & 255);
+  };
+  Format const halves_of_words = {DType::QUInt16, {1, 0}};
+  expect_right_everywhere(
+      {"QLL_conv",
+       {data({1, 13, 260, 32}, codes, 0, 255), constant({3, 3, 32, 96}, {DType::QInt8, {1, 0}}, -128, 127),
+        constant({1, 1, 1, 128}, long_codes, -1e8f, 1e8f),
+        constant({1, 1, 1, 256}, halves_of_words, std::vector<float>(256, 16384))},
+       {{{1, 11, 16, 32}, codes, plain}},
+       {.places = {Place::croutons, Place::vtcm}}});
 }
 
 }  // namespace
