@@ -55,8 +55,10 @@ bool borrows_blocks(Context c, OpRef x) {
       names.insert(pelk::make_opname(name));
     return names;
   }();
-  static std::set<pelk::string_tag_t> const whole = {pelk::make_opname("Concat"), pelk::make_opname("Padzap"),
-                                                     pelk::make_opname("ForceFormat_Crouton")};
+  // A move between memories may turn out to be for nothing.
+  static std::set<pelk::string_tag_t> const whole = {
+      pelk::make_opname("Concat"), pelk::make_opname("Padzap"), pelk::make_opname("ForceFormat_Crouton"),
+      pelk::make_opname(croutons.into), pelk::make_opname(croutons.out_of)};
   constexpr size_t enough = 1000;  // from there on it is taken for granted
   std::vector<OpRef> open = {x};
   for (size_t i = 0; i < open.size(); ++i) {

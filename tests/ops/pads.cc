@@ -65,7 +65,8 @@ TEST(Pads, ChainsOfWindowsShareBlocksSafely) {
         start[3] = any(from.size[3]);
         size[3] = 1 + any(from.size[3] - start[3] + (any(3) == 0 ? 9 : 0));
       }
-      all.push_back(n.window(from, before, start, size, any(2) ? 0 : 2));
+      Node const window = n.window(from, before, start, size, any(2) ? 0 : 2);
+      all.push_back(any(3) ? window : through_vtcm(window));
     }
     std::vector<Node> results;
     for (Node const& x : all) results.push_back(through_vtcm(x));

@@ -74,7 +74,8 @@ class RandomNetwork {
           &RandomNetwork::no_op, &RandomNetwork::change_layout, &RandomNetwork::through_vtcm,
           &RandomNetwork::clamp, &RandomNetwork::look_up, &RandomNetwork::window, &RandomNetwork::join,
           &RandomNetwork::convolve, &RandomNetwork::convolve, &RandomNetwork::pool, &RandomNetwork::combine,
-          &RandomNetwork::reduce, &RandomNetwork::rearrange, &RandomNetwork::softmax})
+          &RandomNetwork::reduce, &RandomNetwork::normalise, &RandomNetwork::scale, &RandomNetwork::rearrange,
+          &RandomNetwork::softmax})
       all.push_back(std::bind_front(step, this));
     return all;
   }
@@ -148,7 +149,8 @@ class RandomNetwork {
     coords size = other.node.size;
     size[axis] = x.node.size[axis];
     if (size != x.node.size || other.node.format.type != x.node.format.type) return {};
-    return Result{n_.join(axis, x.node, other.node), x.blocked || other.blocked, other.error};
+    float const error = other.error > 0 ? other.error + rounding(x.node) : 0;
+    return Result{n_.join(axis, x.node, other.node), x.blocked || other.blocked, error};
   }
 
   // ---- Steps with results between the codes
@@ -257,30 +259,95 @@ class RandomNetwork {
                   x.blocked, other.error + rounding(y)};
   }
 
+  // What the elements along some axes have in common.
+  struct Group {
+    float least = INFINITY, most = -INFINITY;
+    double sum = 0, squares = 0, n = 0;
+    double mean() const { return sum / n; }
+    double variance() const { return squares / n - mean() * mean(); }
+  };
+  std::vector<Group> groups(Node const& x, coords size) {
+    std::vector<Group> all(elements(size));
+    kernels::each_coords(x.size, [&](coords c) {
+      float const v = x.at(c);
+      Group& g = all[index(size, c)];
+      g = {std::min(g.least, v), std::max(g.most, v), g.sum + v, g.squares + double(v) * v, g.n + 1};
+    });
+    return all;
+  }
+  // Of a tensor with an extent of 1 along the axes of a group.
+  static size_t index(coords size, coords c) {
+    size_t at = 0;
+    for (int i = 0; i < 4; ++i) at = at * size[i] + (size[i] == 1 ? 0 : c[i]);
+    return at;
+  }
+  uint32_t some_axes(coords& size) {
+    std::vector<float> axes;
+    for (uint32_t i = 0; i < 4; ++i)
+      if (below(2)) axes.push_back(float(i) - float(4 * below(2))), size[i] = 1;
+    if (axes.empty()) axes.push_back(3), size[3] = 1;
+    return integers({1, 1, 1, uint32_t(axes.size())}, axes);
+  }
+
   Maybe reduce(Result const& x) {
     if (!is(x.node, {DType::QUint8, DType::QUInt16, DType::Float32})) return {};
-    bool const mean = below(2);
-    std::vector<float> axes;
-    coords size = x.node.size;
-    for (uint32_t i = 0; i < 4; ++i)
-      if (below(2)) axes.push_back(float(i)), size[i] = 1;
-    if (axes.empty()) return {};
-    auto const plain = [&](coords c) {
-      float most = -INFINITY, sum = 0, n = 0;
-      coords from = c, to;
-      for (int i = 0; i < 4; ++i) to[i] = size[i] == 1 ? x.node.size[i] : c[i] + 1;
-      for (coords at = from; at[0] < to[0]; ++at[0])
-        for (at[1] = from[1]; at[1] < to[1]; ++at[1])
-          for (at[2] = from[2]; at[2] < to[2]; ++at[2])
-            for (at[3] = from[3]; at[3] < to[3]; ++at[3])
-              most = std::max(most, x.node.at(at)), sum += x.node.at(at), ++n;
-      return mean ? sum / n : most;
+    struct Kind {
+      char const* op;
+      float (*result)(Group const&);
     };
+    auto const& [op, result] =
+        one_of<Kind>({{"TKA_ReduceMin", [](Group const& g) { return g.least; }},
+                      {"TKA_ReduceMax", [](Group const& g) { return g.most; }},
+                      {"TKA_ReduceMean", [](Group const& g) { return float(g.mean()); }}});
+    coords size = x.node.size;
+    uint32_t const axes = some_axes(size);
+    std::vector<Group> const all = groups(x.node, size);
+    Node const y = n_.node(op, {x.node.id, axes, n_.client.integer(1)}, size, of_same_type(x.node),
+                           [&](coords c) { return result(all[index(size, c)]); });
+    return Result{y, true, rounding(y)};
+  }
+
+  // Variances and sums of squares count from 1 on, so errors don't grow much.
+  Maybe normalise(Result const& x) {
+    if (!is(x.node, {DType::QUint8, DType::QUInt16, DType::Float32})) return {};
+    uint32_t const one = n_.constant({0, {1, 1, 1, 1}, floats, {1}}).id;
+    Format const out = of_same_type(x.node);
+    coords size = x.node.size;
+    if (below(2)) {
+      if (x.error > 0) return {};
+      uint32_t const axes = some_axes(size);
+      std::vector<Group> const all = groups(x.node, size);
+      Node const y = n_.node("TKA_L2Norm", {x.node.id, axes, one}, x.node.size, out, [&](coords c) {
+        return float(x.node.at(c) / std::sqrt(all[index(size, c)].squares + 1));
+      });
+      return Result{y, true, rounding(y)};
+    }
+    size[1] = size[2] = 1;
+    std::vector<Group> const all = groups(x.node, size);
+    coords const channels = {1, 1, 1, size[3]};
+    Node const gamma = n_.constant({channels, floats, -0.25f, 0.25f}),
+               beta = n_.constant({channels, floats, -1, 1});
     Node const y =
-        n_.node(mean ? "TKA_ReduceMean" : "TKA_ReduceMax",
-                {x.node.id, integers({1, 1, 1, uint32_t(axes.size())}, axes), n_.client.integer(1)}, size,
-                x.node.format, plain);
-    return Result{y, true, mean ? rounding(y) : 0};
+        n_.node("TKA_InstanceNorm", {x.node.id, gamma.id, beta.id, one}, x.node.size, out, [&](coords c) {
+          Group const& g = all[index(size, c)];
+          double const unit = (x.node.at(c) - g.mean()) / std::sqrt(g.variance() + 1);
+          return float(unit * gamma.at({0, 0, 0, c[3]}) + beta.at({0, 0, 0, c[3]}));
+        });
+    return Result{y, true, rounding(y) + 2 * x.error};
+  }
+  Maybe scale(Result const& x) {
+    if (!is(x.node, {DType::QUint8, DType::QUInt16, DType::Float32})) return {};
+    bool const codes = is_quantized(x.node.format.type);
+    coords const channels = {1, 1, 1, x.node.size[3]};
+    Node const weights =
+                   n_.constant({channels, codes ? Format{DType::QUint8, {1 / 64.0f, 128}} : floats, -1, 1}),
+               bias = n_.constant({channels, codes ? wide_codes : floats, -1, 1});
+    Node const y = n_.node("TKA_Batchnorm", {x.node.id, weights.id, bias.id}, x.node.size,
+                           of_same_type(x.node), [&](coords c) {
+                             coords const channel = {0, 0, 0, c[3]};
+                             return x.node.at(c) * weights.at(channel) + bias.at(channel);
+                           });
+    return Result{y, true, rounding(y) + 1 / 60.0f};
   }
 
   Maybe rearrange(Result const& x) {
