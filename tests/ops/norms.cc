@@ -59,6 +59,22 @@ TEST(BatchNorm, TakesSmallWeights) {
        {.tolerance = 1}});
 }
 
+// One row of them fills a row of croutons, which hold eight.
+TEST(BatchNorm, TakesMorePixelsThanFastMemoryHolds) {
+  coords const size = {1, 1, 1680, 96}, channels = {1, 1, 1, 96};
+  auto const plain = [](Nodes const& x, coords c) {
+    return x[0].at(c) * repeated_at(x[1], c) + repeated_at(x[2], c);
+  };
+  for (Format const& f : {bytes, words})
+    expect_right_everywhere(
+        {"TKA_Batchnorm",
+         {data(size, f), constant(channels, weight_bytes, -1, 1), constant(channels, wide_codes, -4, 4)},
+         {{size, f, plain}},
+         {.tolerance = f.type == DType::QUInt16 ? 4.0f : 1.0f,
+          .options = {{"vtcm_mb", "1"}},
+          .places = {Place::alone, Place::croutons}}});
+}
+
 TEST(InstanceNorm, GivesEveryChannelMeanAndVariance) {
   for (Format const& f : {floats, halves, bytes, finer_bytes, words})
     for (coords const& size : {coords{2, 20, 7, 5}, {1, 9, 6, 300}, {1, 5, 90, 3}}) {
