@@ -61,6 +61,40 @@ struct DPEdge {
   }
 };
 
+// Edges, each with the node at its other end, in the order of their indices. They lie side by side, since
+// whatever plans walks them over and over: with a node of its own for each, large graphs wait for their memory.
+template <class N, class Edge> class EdgeList {
+ public:
+  using value_type = std::pair<N*, Edge>;
+
+  auto begin() const { return all_.begin(); }
+  auto end() const { return all_.end(); }
+  size_t size() const { return all_.size(); }
+  bool empty() const { return all_.empty(); }
+  auto find(N const* n) const {
+    auto const at = place(n);
+    return at != end() && at->first == n ? at : end();
+  }
+  Edge const& at(N const* n) const { return find(n)->second; }  // there must be one
+  // The edge, and an empty one where there was none.
+  Edge& operator[](N* n) {
+    auto at = all_.begin() + (place(n) - begin());
+    if (at == all_.end() || at->first != n) at = all_.emplace(at, n, Edge());
+    return at->second;
+  }
+  void erase(N const* n) {
+    if (auto const at = find(n); at != end()) all_.erase(at);
+  }
+  void clear() { all_.clear(); }
+
+ private:
+  auto place(N const* n) const {
+    if (empty() || by_index()(all_.back().first, n)) return end();  // mostly they come in order
+    return std::ranges::lower_bound(all_, n, by_index(), &value_type::first);
+  }
+  std::vector<value_type> all_;
+};
+
 // The base of node type N. An edge belongs to the node that it leaves.
 template <class N> struct DPNode {
   explicit DPNode(uint64_t n) : number(n), name(std::to_string(n)) {}
@@ -69,8 +103,8 @@ template <class N> struct DPNode {
   uint32_t index = 0;  // in the order of creation: set by DPGraph::add
   uint64_t number;     // need not be unique
   std::string name;    // the number in decimal digits
-  std::map<N*, DPEdge*, by_index> predecessors;
-  std::map<N*, std::unique_ptr<DPEdge>, by_index> successors;
+  EdgeList<N, DPEdge*> predecessors;
+  EdgeList<N, std::unique_ptr<DPEdge>> successors;
 
   // The edge to a node, which is made where there is none.
   DPEdge& add_successor(N& to) {
