@@ -1,7 +1,6 @@
 #include "src/seq/batches.h"
 
 #include <array>
-#include <unordered_map>
 
 namespace {
 
@@ -12,11 +11,11 @@ Kind kind_of(DPOpNode const& n) {
 
 class BatchScheduler {
  public:
-  BatchScheduler(DPOrder const& order, BatchRules const& rules) : order_(order), rules_(rules) {
-    for (uint32_t i = 0; i < order.size(); ++i) state_[order[i]].position = i;
+  BatchScheduler(DPOrder const& order, BatchRules const& rules)
+      : order_(order), rules_(rules), places_(order), state_(order.size()) {
     for (DPOpNode* const n : order) {
-      auto const is_here = [&](auto const& edge) { return state_.contains(edge.first); };
-      State& s = state_[n];
+      auto const is_here = [](auto const& edge) { return edge.first->place != DPOpNode::nowhere; };
+      State& s = state_[n->place];
       s.waits_for_reader = n->is_source && std::ranges::any_of(n->successors, is_here);
       s.waits_for = std::ranges::count_if(
           n->predecessors, [&](auto const& edge) { return is_here(edge) && !edge.first->is_source; });
@@ -37,17 +36,15 @@ class BatchScheduler {
 
  private:
   struct State {
-    uint32_t position;              // in the old order
     ptrdiff_t waits_for = 0;        // ops that are no sources
     bool waits_for_reader = false;  // a source, until the batch of its first reader
     uint32_t first = 0, last = 0;   // of its batch, in the new order
   };
 
   void set_ready(DPOpNode const& n) {
-    uint32_t const position = state_.at(&n).position;
-    ready_[kind_of(n)].insert(position);
+    ready_[kind_of(n)].insert(n.place);
     if (is_ready_.empty()) is_ready_.resize(order_.size() + 1);
-    is_ready_[position] = true;
+    is_ready_[n.place] = true;
   }
 
   // The first ready ops of each kind, those for vector threads before the others.
@@ -79,10 +76,8 @@ class BatchScheduler {
     for (uint32_t i = 0; i < batch.size(); ++i) {
       DPOrder sources;
       for (auto const& [from, edge] : batch[i]->predecessors)
-        if (auto const known = state_.find(from); known != state_.end() && known->second.waits_for_reader) {
-          known->second.waits_for_reader = false;
+        if (State* const s = state_of(*from); s && std::exchange(s->waits_for_reader, false))
           sources.push_back(from);
-        }
       rules_.sort(sources);
       order.insert(order.end(), sources.begin(), sources.end());
       read_by.resize(order.size() - begin, i);
@@ -94,19 +89,20 @@ class BatchScheduler {
       set_interval(*n, first, last);
       result_.batch_ends[n] = batch.back();
     }
-    for (DPOpNode* const n : batch)
+    for (DPOpNode const* const n : batch)
       for (auto const& [reader, edge] : n->successors)
-        if (auto const known = state_.find(reader); known != state_.end() && !n->is_source)
-          if (--known->second.waits_for == 0) set_ready(*reader);
+        if (State* const s = state_of(*reader); s && !n->is_source && --s->waits_for == 0) set_ready(*reader);
   }
   void set_interval(DPOpNode const& n, uint32_t first, uint32_t last) {
-    State& s = state_.at(&n);
-    s.first = first;
-    s.last = last;
+    state_[n.place].first = first;
+    state_[n.place].last = last;
+  }
+  State* state_of(DPOpNode const& n) {  // null for one that isn't here
+    return n.place == DPOpNode::nowhere ? nullptr : &state_[n.place];
   }
 
   void widen_lifetimes() {
-    auto const batch_at = [&](uint32_t step) -> State const& { return state_.at(result_.order[step]); };
+    auto const batch_at = [&](uint32_t step) -> State const& { return state_[result_.order[step]->place]; };
     for (TcmLifetime& l : result_.lifetimes) {
       l.alloc_step = batch_at(l.alloc_step).first;
       l.free_step = batch_at(l.free_step).last;
@@ -115,7 +111,8 @@ class BatchScheduler {
 
   DPOrder const& order_;
   BatchRules const& rules_;
-  std::unordered_map<DPOpNode const*, State> state_;
+  Places<DPOpNode> const places_;                // in the old order
+  std::vector<State> state_;                     // by place
   std::array<std::set<uint32_t>, kinds> ready_;  // by position
   std::vector<bool> is_ready_;
   BatchedOrder result_;

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "include/op.h"
+#include "include/string_tag.h"
 
 struct by_index {
   template <class T> bool operator()(T const* a, T const* b) const { return a->index < b->index; }
@@ -62,7 +63,8 @@ struct DPEdge {
 };
 
 // Edges, each with the node at its other end, in the order of their indices. They lie side by side, since
-// whatever plans walks them over and over: with a node of its own for each, large graphs wait for their memory.
+// whatever plans walks them over and over: with a node of its own for each, large graphs wait for their
+// memory.
 template <class N, class Edge> class EdgeList {
  public:
   using value_type = std::pair<N*, Edge>;
@@ -100,9 +102,12 @@ template <class N> struct DPNode {
   explicit DPNode(uint64_t n) : number(n), name(std::to_string(n)) {}
   DPNode(DPNode const&) = delete;
 
+  static constexpr uint32_t nowhere = ~0u;
+
   uint32_t index = 0;  // in the order of creation: set by DPGraph::add
   uint64_t number;     // need not be unique
   std::string name;    // the number in decimal digits
+  uint32_t place = nowhere;
   EdgeList<N, DPEdge*> predecessors;
   EdgeList<N, std::unique_ptr<DPEdge>> successors;
 
@@ -130,15 +135,31 @@ template <class N> struct DPNode {
   N* self() { return static_cast<N*>(this); }
 };
 
+// As long as this lives, `place` tells where a node stands in a list, and that others don't. No second list
+// may have its places told meanwhile.
+template <class N> class Places {
+ public:
+  explicit Places(std::vector<N*> nodes) : nodes_(std::move(nodes)) {
+    for (uint32_t i = 0; i < nodes_.size(); ++i) nodes_[i]->place = i;
+  }
+  Places(Places const&) = delete;
+  ~Places() {
+    for (N* const n : nodes_) n->place = N::nowhere;
+  }
+
+ private:
+  std::vector<N*> const nodes_;
+};
+
 // An op, which is all that has data on its edges.
 struct DPOpNode : DPNode<DPOpNode> {
-  DPOpNode(uint64_t id, Op* o, char const* t)
+  DPOpNode(uint64_t id, Op* o, pelk::string_tag_t t = {})
       : DPNode(id), op(o), type(t), flags(o ? o->get_flag_word() : 0) {}
 
-  Op* op;                  // null while it stands for one that is still to be made
-  char const* type;        // for reports
-  uint64_t flags;          // of the op
-  bool is_source = false;  // reads nothing that other ops write: its place is before its first reader
+  Op* op;                   // null while it stands for one that is still to be made
+  pelk::string_tag_t type;  // the name of its definition
+  uint64_t flags;           // of the op
+  bool is_source = false;   // reads nothing that other ops write: its place is before its first reader
   Clusters in_clusters, out_clusters;
   uint32_t out_bytes = 0;         // of all blocks in fast memory that it writes, in whole units
   uint32_t new_out_bytes = 0;     // of those that it writes first

@@ -63,8 +63,8 @@ class Reporter {
             any_spilled = true;
             add_common(spilled, out, tcm_blocks(*reader, true));
           }
-          info.row(run[0]->number, g->number, n->number, n->type, bytes(in), bytes(out), bytes(from_outside),
-                   bytes(to_outside), n->new_out_bytes, any_spilled, bytes(spilled));
+          info.row(run[0]->number, g->number, n->number, n->type.c_str(), bytes(in), bytes(out),
+                   bytes(from_outside), bytes(to_outside), n->new_out_bytes, any_spilled, bytes(spilled));
         }
     }
   }
@@ -94,7 +94,7 @@ void write_extents(std::vector<GroupRun> const& runs) {
       file << "0x" << std::hex << g->number << std::dec << ' ' << g->sub_index << ' ' << g->split_index
            << '\n';
       for (DPOpNode const* const n : g->members) {
-        file << "\t,0x" << std::hex << n->number << std::dec << ' ' << n->type << '\n';
+        file << "\t,0x" << std::hex << n->number << std::dec << ' ' << n->type.view() << '\n';
         pelk::IoCounts const counts = n->op->num_inputs_outputs();
         for (bool const input : {true, false}) {
           file << "\t,\t,";

@@ -83,21 +83,23 @@ class GroupBuilder {
   DPGroupNode& add(Groups& with_same_key, uint64_t key, uint32_t sub_index, uint32_t split_index) {
     level_.push_back(0);
     return *with_same_key.emplace_back(
-        &groups_.add(std::make_unique<DPGroupNode>(uint32_t(key), sub_index, split_index)));
+        &groups_.add(std::make_unique<DPGroupNode>(key, sub_index, split_index)));
   }
   void insert(DPOpNode& n, DPGroupNode& g) {
     g.members.push_back(&n);
     group_of_[n.index] = &g;
   }
 
+  static uint64_t key_of(DPOpNode const& n) { return uint64_t(n.type.hash()) << 32 | uint32_t(n.number); }
+
   // Into the first group of its key on which it doesn't depend, not even through others.
   void place(DPOpNode& n) {
     Groups read;
     for (auto const& [producer, edge] : n.predecessors)
       if (!producer->is_source) read.push_back(group_of_[producer->index]);
-    Groups& candidates = by_key_[uint32_t(n.number)];
+    Groups& candidates = by_key_[key_of(n)];
     DPGroupNode* g = first_independent(candidates, read);
-    if (!g) g = &add(candidates, uint32_t(n.number), uint32_t(candidates.size()), 0);
+    if (!g) g = &add(candidates, key_of(n), uint32_t(candidates.size()), 0);
     for (DPGroupNode* const from : read) {
       from->add_successor(*g);
       raise(*g, level_[from->index] + 1);
@@ -202,7 +204,7 @@ class GroupBuilder {
     for (DPGroupNode* const g : groups_with_too_much_data()) {
       if (g->members.size() < 2) continue;
       DPOrder const all = order_of_(g->members).order;
-      Groups& with_same_key = by_key_.at(uint32_t(g->number));
+      Groups& with_same_key = by_key_.at(g->number);
       for (DPGroupNode* const other : with_same_key)
         if (other->sub_index == g->sub_index && other->split_index > g->split_index) ++other->split_index;
       DPGroupNode& half = add(with_same_key, g->number, g->sub_index, g->split_index + 1);
@@ -220,7 +222,7 @@ class GroupBuilder {
   DPGraph<DPGroupNode> groups_;
   std::vector<DPGroupNode*> group_of_;  // by the op's index
   std::vector<uint32_t> level_;         // by the group's: more than that of any it depends on
-  std::map<uint32_t, Groups> by_key_;
+  std::map<uint64_t, Groups> by_key_;
 };
 
 }  // namespace

@@ -1,11 +1,11 @@
-// Ops in groups. Those that a rule has made of the same node, and that don't depend on each other, stay
-// together.
+// Ops in groups. Those of the same name that rules have made of the same node, and that don't depend on each
+// other, stay together.
 #pragma once
 #include "src/seq/batches.h"
 #include "src/seq/op_graph.h"
 
 struct DPGroupNode : DPNode<DPGroupNode> {
-  DPGroupNode(uint32_t key, uint32_t sub_index, uint32_t split_index)
+  DPGroupNode(uint64_t key, uint32_t sub_index, uint32_t split_index)
       : DPNode(key), sub_index(sub_index), split_index(split_index) {}
 
   // With the key, these tell groups apart: several of one key, and the pieces of one that was too large.

@@ -5,25 +5,25 @@
 #include "include/graph.h"
 #include "src/fa_alloc/plan.h"
 
-static char const* type_of(Graph const& g, Op const& op) {
-  if (op.get_flag_word() & pelk::is_spill) return "Spill";
-  if (op.get_flag_word() & pelk::is_fill) return "Fill";
+static pelk::string_tag_t type_of(Graph const& g, Op const& op) {
+  if (op.get_flag_word() & pelk::is_spill) return pelk::string_tag_t::map_str("Spill");
+  if (op.get_flag_word() & pelk::is_fill) return pelk::string_tag_t::map_str("Fill");
   OpDef const* const def = g.find({op.id()});
-  return def ? def->name.c_str() : "";
+  return def ? def->name : pelk::string_tag_t();
 }
 
 DPOpGraph::DPOpGraph(Graph& g) : graph(g) {
-  std::unordered_map<Tensor const*, std::vector<DPOpNode*>> readers;
+  pelk::minObj::hashmap<Tensor const*, DPOpNode*, false> producers;
   for (auto const& [id, op] : g.op_map) {
     if (op->is_const()) continue;
     DPOpNode& n = add(std::make_unique<DPOpNode>(id, op.get(), type_of(g, *op)));
-    for (uint32_t i = 0; i < op->num_inputs_outputs().inputs; ++i)
-      readers[op->get_input_output(i, true)].push_back(&n);
+    for (uint32_t i = 0; i < op->num_inputs_outputs().outputs; ++i)
+      producers[op->get_input_output(i, false)] = &n;
   }
   for (auto const& n : nodes())
-    for (uint32_t i = 0; i < n->op->num_inputs_outputs().outputs; ++i)
-      if (auto const known = readers.find(n->op->get_input_output(i, false)); known != readers.end())
-        for (DPOpNode* const reader : known->second) n->add_successor(*reader);
+    for (uint32_t i = 0; i < n->op->num_inputs_outputs().inputs; ++i)
+      if (auto const* const known = producers.find(n->op->get_input_output(i, true)))
+        known->value->add_successor(*n);
 }
 
 // ---- Fast memory
@@ -153,15 +153,12 @@ DPOrder DPOpGraph::collect_source_ops() {
 
 void place_sources_before_consumers(DPOpGraph const& g, DPOrder& order, OpSort sort) {
   std::erase_if(order, [](DPOpNode const* n) { return n->is_source; });
-  std::unordered_map<DPOpNode const*, size_t> position;
-  for (size_t i = 0; i < order.size(); ++i) position.emplace(order[i], i);
+  Places<DPOpNode> const places(order);
   std::map<size_t, DPOrder> before;  // the op at a position
   for (auto const& n : g.nodes()) {
     if (!n->is_source) continue;
     size_t first = order.size();
-    for (auto const& [reader, edge] : n->successors)
-      if (auto const known = position.find(reader); known != position.end())
-        first = std::min(first, known->second);
+    for (auto const& [reader, edge] : n->successors) first = std::min<size_t>(first, reader->place);
     before[first].push_back(n.get());
   }
   DPOrder all;

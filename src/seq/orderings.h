@@ -58,11 +58,10 @@ template <class N> std::vector<N*> sequence_topo(DPGraph<N> const& g, NodeSort<N
 
 template <class N, class Sort>
 std::vector<N*> topo_order_of_set(std::vector<N*> const& set, Sort const& sort, bool last_sink_first) {
-  pelk::minObj::hashmap<N const*, uint32_t, false> place;  // in the set
-  for (uint32_t i = 0; i < set.size(); ++i) place[set[i]] = i;
-  auto const within = [&](auto const& edge) { return place.count(edge.first); };
+  Places<N> const places(set);
+  auto const within = [](auto const& edge) { return edge.first->place != N::nowhere; };
 
-  std::vector<N*> order, stack;
+  std::vector<N*> order, stack, needed;
   std::vector<uint8_t> opened(set.size()), done(set.size());
   order.reserve(set.size());
   std::ranges::copy_if(set, std::back_inserter(stack),
@@ -71,17 +70,16 @@ std::vector<N*> topo_order_of_set(std::vector<N*> const& set, Sort const& sort, 
   if (!last_sink_first) std::ranges::reverse(stack);
   while (!stack.empty()) {
     N* const n = stack.back();
-    uint32_t const at = place.at(n);
-    if (!opened[at]) {
-      opened[at] = true;
-      std::vector<N*> needed;
+    if (!opened[n->place]) {
+      opened[n->place] = true;
+      needed.clear();
       for (auto const& edge : n->predecessors)
         if (within(edge)) needed.push_back(edge.first);
       sort(needed);
       stack.insert(stack.end(), needed.rbegin(), needed.rend());
     } else {
       stack.pop_back();
-      if (!std::exchange(done[at], true)) order.push_back(n);
+      if (!std::exchange(done[n->place], true)) order.push_back(n);
     }
   }
   return order;

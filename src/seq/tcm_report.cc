@@ -27,7 +27,9 @@ uint32_t write_tcm_usage_csv(DPOrder const& order, char const* path) {
   for (DPOpNode const* const n : order) readers[n] = n->successors.size();
   uint64_t in_use = 0, most = 0;
   for (DPOpNode const* const n : order) {
-    auto const note = [&](char const* phase) { file << n->type << ',' << phase << ',' << in_use << '\n'; };
+    auto const note = [&](char const* phase) {
+      file << n->type.view() << ',' << phase << ',' << in_use << '\n';
+    };
     note("deallocate_start");
     in_use += n->new_out_bytes;
     most = std::max(most, in_use);

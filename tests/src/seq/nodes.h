@@ -14,7 +14,7 @@ class Nodes {
  public:
   DPOpNode& add(uint64_t id, std::vector<uint64_t> const& reads = {},
                 std::vector<uint32_t> const& clusters = {}, uint64_t flags = 0) {
-    DPOpNode& n = graph.add(std::make_unique<DPOpNode>(id, nullptr, ""));
+    DPOpNode& n = graph.add(std::make_unique<DPOpNode>(id, nullptr));
     n.flags = flags;
     n.is_source = reads.empty();
     for (uint64_t const from : reads) by_id_.at(from)->add_successor(n);
