@@ -25,7 +25,7 @@ struct GraphOptions {
   std::string serialize_out;
   std::string serialize_in;
   bool nn_debug_graphs = false;
-  std::string nn_debug_tensors;
+  std::string nn_debug_tensors;  // of which ops: see NnDebugDumper
   std::string graph_by_dependency_pprint;
   bool collect_timing = false;
 

@@ -3,6 +3,8 @@
 #pragma once
 #include <cstddef>
 #include <cstdint>
+#include <set>
+#include <string>
 #include <vector>
 
 class Graph;
@@ -14,17 +16,23 @@ template <class> class IdMap;
 // What a graph with options.nn_debug_graphs has looked like while it was prepared.
 class NnDebugDumper {
  public:
+  // "#12,34": of folded ops, only the outputs of those with these ids are saved. Any other text, and "#"
+  // alone, selects all. Throws std::invalid_argument or std::out_of_range for what is no id.
+  explicit NnDebugDumper(std::string const& selection = "#");
+  bool nndebug_is_excluded(uint64_t op_id) const { return !selected_.empty() && !selected_.contains(op_id); }
+
   // Remembers the definitions as they are now.
   void nndebug_capture_phase(IdMap<OpDefPtr> const&);
   // Captures the last phase, and writes all of them and the prepared graph to "serialized_nndebug_graphs.bin"
   // in the current directory. 0, or -1 with a message.
   int nndebug_save_all_graphs(Graph&);
-  // Writes an output of an op that was folded, as far as these directories exist: what it is to
-  // "tensor_info/<op id>_<index>", and its elements to "tensor_data/<op id>_<index>_flat". 0, or -1 with a
-  // message.
+  // Writes an output of an op that was folded and isn't excluded, as far as these directories exist: what it
+  // is to "tensor_info/<op id>_<index>", and its elements to "tensor_data/<op id>_<index>_flat". 0, or -1
+  // with a message.
   int nndebug_save_tensor_info_any(uint64_t op_id, int index, Tensor const&, PcyclePoint const& run);
 
  private:
+  std::set<uint64_t> selected_;  // empty: all
   uint32_t tensors_seen_ = 0;
   std::vector<std::vector<std::byte>> phases_;
 };

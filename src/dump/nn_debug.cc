@@ -1,4 +1,5 @@
 #include <cinttypes>
+#include <sstream>
 
 #include "include/fa_alloc.h"
 #include "include/graph.h"
@@ -45,6 +46,12 @@ template <class F> std::vector<std::byte> serialized(pelk::Allocator* allocator,
 }
 
 }  // namespace
+
+NnDebugDumper::NnDebugDumper(std::string const& selection) {
+  if (!selection.starts_with('#')) return;
+  std::istringstream ids(selection.substr(1));
+  for (std::string id; std::getline(ids, id, ',');) selected_.insert(uint64_t(std::stoll(id)));
+}
 
 void NnDebugDumper::nndebug_capture_phase(IdMap<OpDefPtr> const& opdefs) {
   phases_.push_back(serialized(nullptr, [&](pelk::Serializer& s) {
@@ -153,6 +160,7 @@ void write_description(pelk::Serializer& s, LayoutTensor const& t, KnownClass co
 int NnDebugDumper::nndebug_save_tensor_info_any(uint64_t op_id, int index, Tensor const& tensor,
                                                 PcyclePoint const& run) {
   constexpr uint64_t tensor_marker = 0x55AA00FF;
+  if (nndebug_is_excluded(op_id)) return 0;
   uint32_t const sequence = tensors_seen_++;
   auto const known =
       std::ranges::find_if(known_classes, [&](KnownClass const& c) { return c.kind.is(&tensor); });

@@ -136,7 +136,7 @@ GraphStatus Preparation::do_prepare1() {
     return preprocess_failed(status);
   os_cleang();
   if (options_.nn_debug_graphs) {
-    graph_.dumper = std::make_unique<NnDebugDumper>();
+    graph_.dumper = std::make_unique<NnDebugDumper>(options_.nn_debug_tensors);
     graph_.dumper->nndebug_capture_phase(graph_.opdefs);
   }
   phase("prepare_pre_def_optimization");

@@ -4,6 +4,7 @@
 #include <unordered_set>
 
 #include "include/graph.h"
+#include "include/log.h"
 #include "src/fa_alloc/plan.h"
 #include "src/transfers/block_moves.h"
 
@@ -87,7 +88,7 @@ class SourceCopy {
     return true;
   }
 
-  // Null, and nothing has changed, where an op can't be copied.
+  // Null, and nothing has changed, where an op can't be copied: then its data is spilled.
   DPOpNode* make() {
     std::vector<Op*> originals = {source_.op};
     for (DPOpNode* const reader : readers_)
@@ -95,7 +96,10 @@ class SourceCopy {
         if (!std::ranges::count(originals, op)) originals.push_back(op);
     std::vector<OpPtr> copies;
     for (Op const* const op : originals)
-      if (!copies.emplace_back(op->clone(g_.graph.new_id({op->id()}).id))) return nullptr;
+      if (!copies.emplace_back(op->clone(g_.graph.new_id({op->id()}).id))) {
+        log_line("tarsine/src/seq/dma_handler:787:Failed to clone Op!!");
+        return nullptr;
+      }
 
     std::unordered_map<Op*, Op*> copy_of;
     for (size_t i = 0; i < copies.size(); ++i) {
@@ -229,14 +233,7 @@ class RunListWriter {
       if (std::exchange(b.fetched, readers) != readers && b.last_use + 1 < step)
         leaving.emplace_back(id, b.last_use);
     };
-    if (edge.spilled_blocks.size()) {
-      edge.spilled_blocks.each(bring);
-      return;
-    }
-    for (BlockCluster* const c : producer.out_clusters)
-      if (edge.spilled_clusters.empty() ? std::ranges::binary_search(reader.in_clusters, c, by_index())
-                                        : edge.spilled_clusters.contains(c))
-        for (void* const id : c->blocks) bring(id, edge.spill_id);
+    each_spilled_block(producer, edge, reader, bring);
   }
 
   Graph& graph_;

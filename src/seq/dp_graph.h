@@ -167,6 +167,17 @@ struct DPOpNode : DPNode<DPOpNode> {
 };
 using DPOrder = std::vector<DPOpNode*>;
 
+// f(id, spill_id) for each block of the producer that goes through main memory on its way to the reader.
+template <class F>
+void each_spilled_block(DPOpNode const& producer, DPEdge const& edge, DPOpNode const& reader, F f) {
+  if (!edge.spilled) return;
+  if (edge.spilled_blocks.size()) return edge.spilled_blocks.each(f);
+  for (BlockCluster* const c : producer.out_clusters)
+    if (edge.spilled_clusters.empty() ? std::ranges::binary_search(reader.in_clusters, c, by_index())
+                                      : edge.spilled_clusters.contains(c))
+      for (void* const block : c->blocks) f(block, edge.spill_id);
+}
+
 // The nodes of one kind, which it owns, in the order in which they were made.
 template <class N> class DPGraph {
  public:

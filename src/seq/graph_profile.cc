@@ -17,14 +17,14 @@ struct Bounds {
 // How sure an answer is, in percent.
 constexpr int sure = 90, likely = 70, a_guess = 50;
 
-struct Profile {
+struct ProfileBounds {
   int confidence;
   Bounds avg_layer_size, total_block_size, peak_tcm_usage;
 };
 // What has been found to decide, by the size of the fast memory.
 struct ProfileGroup {
   uint32_t tcm_size;  // the largest
-  Profile profiles[2];
+  ProfileBounds profiles[2];
   // Where neither of them decides: the share of the data that vector ops have to write, and the bytes that
   // may be read of what each of them writes.
   double least_share;
@@ -48,25 +48,28 @@ constexpr ProfileGroup groups[] = {
      1000000},
 };
 
-struct Figures {
-  uint64_t total_block_size = 0;   // in fast memory, each block once
-  uint64_t vector_block_size = 0;  // of those that vector ops write
-  uint64_t vector_read_bytes = 0;  // of what they write, anywhere, counted for each reader
-  uint64_t vector_ops = 0;
-};
+}  // namespace
 
-Figures measure(Graph const& graph) {
+DPOrder plain_order(DPOpGraph const& g) {
+  DPOrder order = topo_order<DPOpNode>(g, sort_nodes_by_name);
+  place_sources_before_consumers(g, order, sort_nodes_by_name);
+  return order;
+}
+
+GraphProfile measure_profile(DPOpGraph const& g, size_t op_def_count) {
+  Graph const& graph = g.graph;
   fa::FancyAllocator& allocator = *graph.allocator;
   pelk::minObj::hashmap<Tensor const*, uint32_t, false> readers;
   for (auto const& [id, op] : graph.op_map)
     for (uint32_t i = 0; i < op->num_inputs_outputs().inputs; ++i) ++readers[op->get_input_output(i, true)];
   auto const size_of = [&](void* id) { return fa::round_up(allocator.block_size(id), fa::unit_bytes); };
 
-  Figures f;
+  uint64_t all_bytes = 0, vector_bytes = 0;  // in fast memory, each block once
+  uint64_t vector_read_bytes = 0, vector_ops = 0;
   pelk::BlockSet written, written_by_vector_ops;
   for (auto const& [id, op] : graph.op_map) {
     bool const on_vectors = op->get_flag_word() & pelk::uses_zel;
-    f.vector_ops += on_vectors;
+    vector_ops += on_vectors;
     for (uint32_t i = 0; i < op->num_inputs_outputs().outputs; ++i) {
       Tensor const* const t = op->get_input_output(i, false);
       pelk::BlockSet blocks;
@@ -75,36 +78,34 @@ Figures measure(Graph const& graph) {
       blocks.each([&](void* block, auto) {
         bytes += size_of(block);
         if (!allocator.block_is_tcm(block)) return;
-        if (written.insert(block)) f.total_block_size += size_of(block);
-        if (on_vectors && written_by_vector_ops.insert(block)) f.vector_block_size += size_of(block);
+        if (written.insert(block)) all_bytes += size_of(block);
+        if (on_vectors && written_by_vector_ops.insert(block)) vector_bytes += size_of(block);
       });
-      if (auto const* const n = readers.find(t); n && on_vectors) f.vector_read_bytes += n->value * bytes;
+      if (auto const* const n = readers.find(t); n && on_vectors) vector_read_bytes += n->value * bytes;
     }
   }
-  return f;
+  return {.avg_layer_size = all_bytes / std::max<size_t>(op_def_count, 1),
+          .total_block_size = all_bytes,
+          .peak_tcm_usage = peak_tcm_of_order(plain_order(g)),
+          .zel_output_share = double(vector_bytes) / double(all_bytes),
+          .zel_read_bytes_per_op = vector_ops ? vector_read_bytes / vector_ops : 0};
 }
 
-}  // namespace
-
 bool select_by_graph_profile(DPOpGraph const& g, uint32_t tcm_size, size_t op_def_count, bool& on_trial) {
-  DPOrder order = topo_order<DPOpNode>(g, sort_nodes_by_name);
-  place_sources_before_consumers(g, order, sort_nodes_by_name);
-  Figures const f = measure(g.graph);
+  GraphProfile const of_graph = measure_profile(g, op_def_count);
   ProfileGroup const& group =
       *std::ranges::find_if(groups, [&](ProfileGroup const& p) { return tcm_size <= p.tcm_size; });
 
   std::optional<bool> answer;
   int confidence = a_guess;
-  for (Profile const& p : group.profiles) {
-    for (auto const& [bounds, value] :
-         {std::pair(p.avg_layer_size, f.total_block_size / std::max<size_t>(op_def_count, 1)),
-          {p.total_block_size, f.total_block_size},
-          {p.peak_tcm_usage, peak_tcm_of_order(order)}})
+  for (ProfileBounds const& p : group.profiles)
+    for (auto const& [bounds, value] : {std::pair(p.avg_layer_size, of_graph.avg_layer_size),
+                                        {p.total_block_size, of_graph.total_block_size},
+                                        {p.peak_tcm_usage, of_graph.peak_tcm_usage}})
       if (!answer && (answer = bounds.prefers_cuts(value))) confidence = p.confidence;
-  }
   if (!answer)
-    answer = double(f.vector_block_size) > group.least_share * double(f.total_block_size) &&
-             (f.vector_ops ? f.vector_read_bytes / f.vector_ops : 0) < group.read_limit;
+    answer =
+        of_graph.zel_output_share > group.least_share && of_graph.zel_read_bytes_per_op < group.read_limit;
 
   if (on_trial && int(g.graph.options.seq_select_confidence_threshold) > confidence) return false;
   on_trial = false;

@@ -33,11 +33,9 @@ class Reporter {
   Reporter(DPOpGraph const& g, OpSetOrder const& order_of)
       : allocator_(*g.graph.allocator), order_of_(order_of) {}
 
-  void write_groups(std::vector<GroupRun> const& runs) const {
+  void write_groups(DPGraph<DPGroupNode> const& groups) const {
     Table peaks("dp_group_graph_peak_tcm_allocation.csv", "group_id", "peak_allocation", "num_ops");
-    for (GroupRun const& run : runs)
-      for (DPGroupNode const* const g : run)
-        peaks.row(g->number, order_of_.need(g->members), g->members.size());
+    for (auto const& g : groups.nodes()) peaks.row(g->number, order_of_.need(g->members), g->members.size());
   }
 
   void write_runs(std::vector<GroupRun> const& runs) const {
@@ -85,34 +83,31 @@ class Reporter {
   OpSetOrder const& order_of_;
 };
 
-// Each group with its ops, and the extents of what those read and write.
-void write_extents(std::vector<GroupRun> const& runs) {
-  std::ofstream file("correlation_debug_dumps.csv");
-  file.imbue(std::locale::classic());
-  for (GroupRun const& run : runs)
-    for (DPGroupNode const* const g : run) {
-      file << "0x" << std::hex << g->number << std::dec << ' ' << g->sub_index << ' ' << g->split_index
-           << '\n';
-      for (DPOpNode const* const n : g->members) {
-        file << "\t,0x" << std::hex << n->number << std::dec << ' ' << n->type.view() << '\n';
-        pelk::IoCounts const counts = n->op->num_inputs_outputs();
-        for (bool const input : {true, false}) {
-          file << "\t,\t,";
-          for (uint32_t i = 0; i < (input ? counts.inputs : counts.outputs); ++i) {
-            Tensor const& t = *n->op->get_input_output(i, input);
-            file << '[' << t.dim(0) << ' ' << t.dim(1) << ' ' << t.dim(2) << ' ' << t.dim(3) << "],";
-          }
-          file << '\n';
-        }
-      }
-    }
-}
-
 }  // namespace
 
-void write_group_reports(DPOpGraph const& g, std::vector<GroupRun> const& runs, OpSetOrder const& order_of) {
+void write_group_reports(DPOpGraph const& g, DPGraph<DPGroupNode> const& groups,
+                         std::vector<GroupRun> const& runs, OpSetOrder const& order_of) {
   Reporter const reporter(g, order_of);
-  reporter.write_groups(runs);
+  reporter.write_groups(groups);
   reporter.write_runs(runs);
-  write_extents(runs);
+}
+
+void write_correlation_dump(std::vector<DPGroupNode*> const& groups) {
+  std::ofstream file("correlation_debug_dumps.csv");
+  file.imbue(std::locale::classic());
+  for (DPGroupNode const* const g : groups) {
+    file << "0x" << std::hex << g->number << std::dec << ' ' << g->sub_index << ' ' << g->split_index << '\n';
+    for (DPOpNode const* const n : g->members) {
+      file << "\t,0x" << std::hex << n->number << std::dec << ' ' << n->type.view() << '\n';
+      pelk::IoCounts const counts = n->op->num_inputs_outputs();
+      for (bool const input : {true, false}) {
+        file << "\t,\t,";
+        for (uint32_t i = 0; i < (input ? counts.inputs : counts.outputs); ++i) {
+          Tensor const& t = *n->op->get_input_output(i, input);
+          file << '[' << t.dim(0) << ' ' << t.dim(1) << ' ' << t.dim(2) << ' ' << t.dim(3) << "],";
+        }
+        file << '\n';
+      }
+    }
+  }
 }

@@ -5,7 +5,9 @@
 #include "include/graph.h"
 #include "include/log.h"
 #include "src/seq/data_movement.h"
+#include "src/seq/graph_json.h"
 #include "src/seq/graph_profile.h"
+#include "src/seq/lane_model.h"
 #include "src/seq/spill_policy.h"
 #include "src/seq/subgraphs.h"
 #include "src/seq/tcm_report.h"
@@ -30,6 +32,34 @@ Options::Algorithm without_plain_order(Options::Algorithm a) {
     default:
       return a;
   }
+}
+
+void report_ops(DPOpGraph const& g) {
+  write_dp_json(g, "dp_initial_op_graph.json", [](std::ostream& file, DPOpNode const& n) {
+    file << ", \"type\": " << json_text(n.type.view());
+  });
+}
+
+// Ops that need no memory of their own are highlighted. The figures are those by which a scheduler is chosen,
+// and what a plain order needs, in bytes and in time, beside orders that care only for time.
+void report_memory(DPOpGraph const& g, size_t op_def_count) {
+  GraphProfile const profile = measure_profile(g, op_def_count);
+  DPOrder const plain = plain_order(g);
+  DPOrder hoisted = plain;
+  hoist_zel_ops(hoisted);
+  write_dp_json(g, "dp_initial_allocation_graph.json",
+                [](std::ostream& file, DPOpNode const& n) {
+                  file << ", \"type\": " << json_text(n.type.view())
+                       << ", \"new_out_bytes\": " << n.new_out_bytes
+                       << ", \"highlighted\": " << (n.new_out_bytes == 0);
+                },
+                {{"avg_layer_size", profile.avg_layer_size},
+                 {"total_block_size", profile.total_block_size},
+                 {"peak_tcm_usage", profile.peak_tcm_usage},
+                 {"block_peak_tcm", block_peak_tcm(g, plain)},
+                 {"lane_makespan", estimate_lane_makespan(plain)},
+                 {"lane_makespan_hoisted", estimate_lane_makespan(hoisted)},
+                 {"lane_makespan_scheduled", estimate_lane_makespan(schedule_by_lane_model(plain))}});
 }
 
 // Once spills and fills are ops too.
@@ -68,10 +98,12 @@ GraphStatus InitialSequencer::run() {
   constexpr GraphStatus op_too_large = 13;
   has_order = small_vector_order = false;
   DPOpGraph g(graph_);
+  if (options.debug) report_ops(g);
   g.account_op_memory(options.op_sort);
   g.remove_inplace_list(g.collect_source_ops(), options.inplace_termination_ratio);
   if (options.remove_inplace == Options::remove_early)
     g.remove_inplace_pass(options.inplace_termination_ratio);
+  if (options.debug) report_memory(g, op_def_count_);
   if (LargestOp const op = check_single_op_tcm(g); op.bytes > options.tcm_size) {
     log_line(
         "tarsine/src/seq/initial_sequencer_dp:125:A single op (%llx) requires 0x%lx bytes of TCM, which is "
@@ -94,7 +126,10 @@ GraphStatus InitialSequencer::run() {
     plan = find_order(g);
   }
 
-  if (options.debug) write_tcm_usage_csv(plan.order, "tcm_memory_allocation_pre_dma.csv");
+  if (options.debug) {
+    write_tcm_usage_csv(plan.order, "tcm_memory_allocation_pre_dma.csv");
+    print_tcm_phase_rows(g, plan.order);
+  }
   sink_to_first_consumers(g, plan.order);
   rerun_sources(g, plan.order);
   ParallelismOptions const& limits = small_vector_order ? options.sv_parallelism : options.parallelism;
@@ -104,7 +139,7 @@ GraphStatus InitialSequencer::run() {
   has_order = true;
   for (auto const& [n, last] : plan.batch_ends) op_pairs.emplace_back(n->op, last->op);
   GraphStatus const status = write_run_list(g, plan.order, budget());
-  if (options.debug) report_data_movement(graph_);
+  if (options.debug && inserts_spills()) report_data_movement(graph_);
   return status;
 }
 

@@ -5,6 +5,7 @@
 #include <numeric>
 #include <unordered_map>
 
+#include "src/seq/group_report.h"
 #include "src/seq/subgraphs.h"
 
 namespace {
@@ -335,6 +336,8 @@ std::vector<GroupRun> partition(DPGraph<DPGroupNode> const& groups, uint32_t end
   find_heights(groups);
   Groups const preferred =
       options.dp_largest_branch_first ? preferred_by_branch(groups) : preferred_by_height(groups);
+  if (options.debug && options.algorithm != SequencerOptions::dp)
+    write_correlation_dump({preferred.rbegin(), preferred.rend()});
   Plan const in_order = Partition(backward_order(preferred), end_index, order_of, options).plan();
   if (options.algorithm == SequencerOptions::dp)
     if (auto const in_any = SetPartition(groups.members(), order_of, options).plan();

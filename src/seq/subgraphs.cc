@@ -3,6 +3,7 @@
 #include <unordered_map>
 
 #include "include/graph.h"
+#include "src/seq/graph_json.h"
 #include "src/seq/group_report.h"
 #include "src/seq/spill_policy.h"
 
@@ -20,23 +21,40 @@ struct DPSubgraphNode : DPNode<DPSubgraphNode> {
   GroupRun run;
 };
 
-// Runs that don't depend on each other get into the order that the options ask for.
-std::vector<GroupRun> sorted(std::vector<GroupRun> const& runs, SequencerOptions const& options) {
+DPGraph<DPSubgraphNode> connected(std::vector<GroupRun> const& runs) {
   DPGraph<DPSubgraphNode> subgraphs;
   std::unordered_map<DPGroupNode const*, DPSubgraphNode*> place;
   for (GroupRun const& run : runs) {
     DPSubgraphNode& s = subgraphs.add(std::make_unique<DPSubgraphNode>(run));
     for (DPGroupNode const* const g : run) place[g] = &s;
   }
-  for (auto const& [g, s] : place)
-    for (auto const& [reader, edge] : g->successors)
-      if (place.at(reader) != s) s->add_successor(*place.at(reader));
+  for (auto const& s : subgraphs.nodes())
+    for (DPGroupNode const* const g : s->run)
+      for (auto const& [reader, edge] : g->successors)
+        if (place.at(reader) != s.get()) s->add_successor(*place.at(reader));
+  return subgraphs;
+}
+
+// Runs that don't depend on each other get into the order that the options ask for.
+std::vector<GroupRun> sorted(std::vector<GroupRun> const& runs, SequencerOptions const& options) {
+  DPGraph<DPSubgraphNode> const subgraphs = connected(runs);
   std::vector<GroupRun> result;
   for (DPSubgraphNode* const s : topo_order<DPSubgraphNode>(
            subgraphs,
            options.sort_subgraphs_by_name ? sort_nodes_by_name<DPSubgraphNode> : no_sort<DPSubgraphNode>))
     result.push_back(std::move(s->run));
   return result;
+}
+
+void write_groups(DPGraph<DPGroupNode> const& groups) {
+  write_dp_json(groups, "dp_group_graph.json", [](std::ostream& file, DPGroupNode const& g) {
+    file << ", \"sub_index\": " << g.sub_index << ", \"split_index\": " << g.split_index;
+    write_indices(file, "ops", g.members);
+  });
+}
+void write_subgraphs(std::vector<GroupRun> const& runs) {
+  write_dp_json(connected(runs), "dp_subgraph_graph.json",
+                [](std::ostream& file, DPSubgraphNode const& s) { write_indices(file, "groups", s.run); });
 }
 
 void number_ops(std::vector<GroupRun> const& runs) {
@@ -65,6 +83,7 @@ BatchedOrder sequence_by_groups(DPOpGraph& g, SequencerOptions const& options) {
   using Options = SequencerOptions;
   OpSetOrder order_of(g, options);
   DPGraph<DPGroupNode> const groups = build_groups(g, options, order_of);
+  if (options.debug) write_groups(groups);
   std::vector<GroupRun> runs;
   switch (options.algorithm) {
     case Options::layer:
@@ -84,7 +103,10 @@ BatchedOrder sequence_by_groups(DPOpGraph& g, SequencerOptions const& options) {
   }
   number_ops(runs);
   mark_spilled_edges(g, options.algorithm == Options::pinned_greedy);
-  if (options.debug) write_group_reports(g, runs, order_of);
+  if (options.debug) {
+    write_subgraphs(runs);
+    write_group_reports(g, groups, runs, order_of);
+  }
   BatchedOrder all;
   for (GroupRun const& run : runs) {
     BatchedOrder part = order_of(ops_of(run));

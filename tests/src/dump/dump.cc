@@ -293,6 +293,30 @@ TEST_F(Dumps, FoldedTensors) {
   EXPECT_EQ(d.simple_deserialize(), 0xBAADBAADu);
 }
 
+TEST_F(Dumps, FoldedTensorsOfSomeOps) {
+  for (char const* const name : {"tensor_info", "tensor_data"}) std::filesystem::create_directory(file(name));
+  struct {
+    char const* selection;
+    bool first, second;  // of the ops is saved
+  } const cases[] = {{"#27", false, true}, {"#27,26,", true, true}, {"#", true, true}, {"27", true, true}};
+  for (auto const& c : cases) {
+    test::SmallGraph g;
+    g->options.nn_debug_tensors = c.selection;
+    g.add_const(1, {1, 2, 3, 4});
+    g.add("ToyNegate", 26, {{1, 0}});
+    g.add("ToyNegate", 27, {{26, 0}});
+    g.add("Output", 3, {{27, 0}}, 0);
+    ASSERT_EQ(prepare_here(*g), 0);
+    EXPECT_EQ(std::filesystem::remove(file("tensor_info/1a_0")), c.first) << c.selection;
+    EXPECT_EQ(std::filesystem::remove(file("tensor_info/1b_0")), c.second) << c.selection;
+  }
+  test::SmallGraph g;
+  g->options.nn_debug_tensors = "#27,all";
+  g.add("Input", 1, {});
+  g.add("Output", 2, {{1, 0}}, 0);
+  EXPECT_EQ(prepare_here(*g), 99);
+}
+
 // What an op puts out, as real numbers.
 TEST_F(Dumps, OpOutputs) {
   toy_ops();

@@ -2,6 +2,7 @@
 #include <fstream>
 
 #include "tests/support/random_network.h"
+#include "tests/support/silence.h"
 
 namespace {
 
@@ -22,10 +23,10 @@ TEST(SequencerReports, TellOfEveryOp) {
                                  {"df_debug", "1"},
                                  {"combined_df_stcut_flow", "0"},
                                  {"df_remove_inplace", "0"},
-                                 {"df_subsequencer", "maximal_greedy"},
+                                 {"df_subsequencer", "dp_use_heuristic"},
                                  {"df_max_tcm_ratio", "0.05"}});
   std::filesystem::current_path(directory);
-  EXPECT_EQ(n.client.prepare(), 0);
+  std::string const trace = test::printed_by([&] { EXPECT_EQ(n.client.prepare(), 0); });
   std::filesystem::current_path(before);
 
   Lines const info = lines_of(directory / "dp_subgraph_graph_info.csv");
@@ -49,6 +50,13 @@ TEST(SequencerReports, TellOfEveryOp) {
   for (char const* const table : {"tcm_memory_allocation_pre_dma.csv", "tcm_memory_allocation_post_dma.csv"})
     EXPECT_GT(lines_of(directory / table).size(), 3 * (info.size() - 1)) << table;
   EXPECT_FALSE(lines_of(directory / "correlation_debug_dumps.csv").empty());
+  for (char const* const drawing : {"dp_initial_op_graph.json", "dp_initial_allocation_graph.json",
+                                    "dp_group_graph.json", "dp_subgraph_graph.json"}) {
+    Lines const lines = lines_of(directory / drawing);
+    EXPECT_EQ(std::ranges::count(lines, "\"nodes\": [") + std::ranges::count(lines, "\"edges\": ["), 2)
+        << drawing;
+  }
+  EXPECT_PRED2(test::ends_with, trace, "\nNon zeroed ops\n");  // all data has left in the end
   std::filesystem::remove_all(directory);
 }
 
