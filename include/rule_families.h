@@ -15,8 +15,8 @@ namespace rules {
 // An op with another operand in place of its own that is called `tag`. Throws where it has none.
 Tree with(Tree op, Tag tag, Tree other);
 
-// An operand that is cut with the output, and what a piece reads of it. Where that is left open, it is the
-// same stretch, as far as the operand goes; one of extent 1 stays whole.
+// An operand that is cut with the output, and what a piece reads of it. Left open, it is the same stretch, as
+// far as the operand goes. One of extent 1 stays whole; but where it is the first, the op does.
 struct Cut {
   Tag operand;
   std::optional<Tree> piece;  // the split is called "I"

@@ -24,8 +24,12 @@ inline Cond reaches(Ref x, int axis) { return DIM(x, axis) == DIM("*", axis) || 
 // `split` for an op on elements, unless an operand does neither: pieces could not tell.
 inline void split_elements(int priority, Tree const& op, int axis, Size size,
                            std::vector<char const*> const& operands, Cond when = ALWAYS) {
-  for (char const* const x : operands) when = when && reaches(x, axis);
-  split(priority, op, axis, size, {operands.begin(), operands.end()}, when);
+  std::vector<Cut> cuts;
+  for (char const* const x : operands) {
+    when = when && reaches(x, axis);
+    cuts.push_back({x, SELECT(DIM(x, axis) <= 1, x, TYPICAL_SLICE(x, "I"))});
+  }
+  split(priority, op, axis, size, cuts, when);
 }
 
 inline Tree constant(char const* tag) { return LET(tag, Op("$Const")); }

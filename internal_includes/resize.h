@@ -115,7 +115,8 @@ Cond one_way_to_resize();
 // its own. For that the operand must be a LET over Op("$Const").
 void split_resize(int priority, Tree op, int axis, Size size, std::vector<Tag> data, Tag table,
                   Cond when = ALWAYS);
-// A resize of "In" in pieces of some columns: fewer, the more of the input each of them reads.
+// A resize of "In" in pieces of whole blocks of columns. Each is sent to a thread and waited for, so it has
+// some work: it makes or reads 1024 columns of 32 channels.
 void split_resize_columns(int priority, Tree op, Cond when = ALWAYS);
 
 }  // namespace rules

@@ -91,21 +91,9 @@ void split_resize(int priority, Tree op, int axis, Size size, std::vector<Tag> d
 }
 
 void split_resize_columns(int priority, Tree op, Cond when) {
-  // Whether the input is more, or less, than so many times as wide as the output.
-  auto const above = [](float times) { return FLOAT(DIM("*", 2)) * times < FLOAT(DIM("In", 2)); };
-  auto const below = [](float times) { return FLOAT(DIM("*", 2)) * times > FLOAT(DIM("In", 2)); };
-  Cond const bytes = DTYPE("In") == QUint8 && DTYPE("*") == QUint8;
-  Cond const words = DTYPE("In") == QUInt16 && DTYPE("*") == QUInt16;
-  // Each piece is sent to a thread of its own and waited for, so it has some work: 1024 columns of 32
-  // channels.
-  Size const wider = MAX(1024 / ROUNDUP(DIM("*", 3), 32), 1);
-  auto const pieces = [&](uint32_t columns, Cond ratio) {
-    split_resize(priority, op, 2, columns * wider, {"In"}, "Winfo", when && ratio);
-  };
-  pieces(32, below(2.9f));
-  pieces(16, above(2.9f) && below(5.8f));
-  pieces(8, above(5.8f) && (bytes || (words && below(11.5f))));
-  pieces(4, above(11.5f) && words);
+  Size const read = MAX(DIM("In", 2), DIM("*", 2));
+  Size const bands = 1024 / ROUNDUP(DIM("*", 3), 32) * DIM("*", 2) / read;
+  split_resize(priority, op, 2, 32 * MAX(bands, 1), {"In"}, "Winfo", when);
 }
 
 }  // namespace rules

@@ -38,7 +38,7 @@ void resize_bilinear_rules() {
   rule(1000, Op("TKA_ResizeBilinear", "X", "align", "hpc"), ALWAYS, resize);
   for (char const* const name : {"TKA_ResizeBilinear", "ResizeBilinear"})
     rule(1000, Op(name, "X", "align"), ALWAYS, Op("ResizeBilinear", "X", "align", gen_ConstScalar_i32(0)));
-  rule(2000, resize, DIM("X", 1) == DIM("*", 1) && DIM("X", 2) == DIM("*", 2) && DTYPE("X") == DTYPE("*"),
+  rule(2000, resize, same_shape("X", "*") && DTYPE("X") == DTYPE("*"),
        SELECT(SAME_ENCODING("X", "*"), "X", Op("Requantize", "X")));
   split(2005, resize, 3, 32, {"X"});
 }

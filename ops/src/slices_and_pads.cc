@@ -48,6 +48,13 @@ namespace {
 
 Tree zero_code() { return gen_ConstScalar_i32(zero_in("*")); }
 
+// Whether a slice from "Start" on lies inside x. One that doesn't is left as it is, and fails.
+Cond lies_in(Ref x) {
+  return on_every_axis([x](int axis) {
+    return DIM("*", axis) <= DIM(x, axis) && DIM("Start", axis) <= DIM(x, axis) - DIM("*", axis);
+  });
+}
+
 Tree sum(Ref a, Ref b) {
   auto const along = [&](int axis) { return DIM(a, axis) + DIM(b, axis); };
   return gen_Shape(along(0), along(1), along(2), along(3));
@@ -69,8 +76,8 @@ void requantize_apart() {
 
 // Slices of slices, pads of pads. A slice's own size may be 0, for all the rest: that of its output is not.
 void merge_alike() {
-  rule(2016, Op("Slice_shape", Op("Slice_shape", "In", "Start", "Size"), "Start2", "Size2"), ALWAYS,
-       Op("Slice_shape", "In", split_merge_start("Start", "Start2"), gen_ShapeOf("*")));
+  rule(2016, Op("Slice_shape", LET("Inner", Op("Slice_shape", "In", "Start2", "Size2")), "Start", "Size"),
+       lies_in("Inner"), Op("Slice_shape", "In", split_merge_start("Start2", "Start"), gen_ShapeOf("*")));
   Tree const with_zeros =
       Op("Pad_shape", "In", before_pad_shape("Paddings"), shape_after_pad("In", "Paddings"));
   rule(2016, Op("Pad_shape", LET("Inner", Op("Pad_value", "In", "Paddings", "Value")), "Before", "Size"),
@@ -83,10 +90,10 @@ void merge_alike() {
 // A slice of a padded image, and the other way round. A pad value is a code: it is handed on only where it
 // means the same in the result.
 void merge_slice_and_pad() {
-  Cond const same_codes = can_stand_for("Inner", "*");
+  Cond const lies_inside = lies_in("Inner"), same_codes = lies_inside && can_stand_for("Inner", "*");
   Tree const size = gen_ShapeOf("*");
   auto const slice = [](Tree padded) { return Op("Slice_shape", LET("Inner", padded), "Start", "Size"); };
-  rule(2017, slice(Op("Pad_shape", "In", "Before", "Padded")), ALWAYS,
+  rule(2017, slice(Op("Pad_shape", "In", "Before", "Padded")), lies_inside,
        Op("SlicePad_shape", "In", "Before", "Start", size, zero_code()));
   rule(2017, slice(Op("Pad_shape", "In", "Before", "Padded", "Value")), same_codes,
        Op("SlicePad_shape", "In", "Before", "Start", size, "Value"));
@@ -110,7 +117,7 @@ void merge_slice_and_pad() {
 // Slices and pads that stand alone.
 void into_one_form() {
   Tree const zeros = gen_Shape(0, 0, 0, 0);
-  rule(2018, Op("Slice_shape", "In", "Start", "Size"), ALWAYS,
+  rule(2018, Op("Slice_shape", "In", "Start", "Size"), lies_in("In"),
        Op("SlicePad_shape", "In", zeros, "Start", gen_ShapeOf("*"), zero_code()));
   rule(2018, Op("Pad_shape", "In", "Before", "Size"), ALWAYS,
        Op("SlicePad_shape", "In", "Before", zeros, "Size", zero_code()));

@@ -179,10 +179,19 @@ OpRef Replacement::do_AUTOSPLIT(OpDef const& as, int axis, string_tag_t split, i
 }
 
 OpRef Replacement::do_AUTOSPLIT_SLICE(OpDef const& as, OpRef x, OpRef start, OpRef size) {
-  static string_tag_t const slice = pelk::make_opname("Slice_shape");
+  static string_tag_t const slice = pelk::make_opname("Slice_shape"),
+                            padded_slice = pelk::make_opname("SlicePad_shape");
   QuickShape const from = QuickShape::of(outdef(start)), extents = QuickShape::of(outdef(size));
   if (std::optional<OpRef> const input = rules::input_that_is(*this, x, from, extents)) return *input;
-  return gen_node(slice, {x, start, size}, as.make_output_exemplar(&outdef(size), &outdef(x)));
+  OutputDef const& image = outdef(x);
+  OpDef const piece = as.make_output_exemplar(&outdef(size), &image);
+  bool inside = true;
+  for (uint32_t i = 0; i < from.rank; ++i)
+    inside &= uint64_t(from.dims[i]) + extents.dims[i] <= image.max_sizes[i];
+  if (inside) return gen_node(slice, {x, start, size}, piece);
+  // A window may reach beyond the image, where all is 0.
+  OpRef const zero = graph.gen_Const_scalar_int32(as, is_quantized(image.dtype) ? image.zero_offset : 0);
+  return gen_node(padded_slice, {x, gen_Shape(as, {4}), start, size, zero}, piece);
 }
 
 OpRef Replacement::do_TYPICAL_SLICE(OpDef const& as, OpRef x, string_tag_t tag, int axis) {

@@ -33,6 +33,8 @@ void split(int priority, Tree op, int axis, Size size, std::vector<Cut> cuts, Co
   Tree piece = name_of_pieces.empty() ? op : renamed(op, name_of_pieces);
   for (auto const& [x, own] : cuts)  // a scalar has no axes
     piece = with(piece, x, own ? *own : SELECT(DIM(x, axis) <= 1, x, TYPICAL_SLICE(x, "I")));
+  // What the result is made of is not repeated: an op that lacks most of it is left whole, and fails.
+  if (!cuts.empty() && !cuts[0].piece) when = DIM(cuts[0].operand, axis) != 1 && when;
   rule(priority, op, DIM("*", axis) > size && when, AUTOSPLIT(axis, "I", size, piece));
 }
 

@@ -186,6 +186,10 @@ TEST(Reshapes, RefuseOperandsThatDoNotFit) {
     };
   };
   auto const joined = [](Client& n, uint32_t x) { return Ids{x, x, n.integer(1)}; };
+  auto const two_rows = [](uint32_t from) {
+    return [=](Client& n, uint32_t x) { return Ids{x, n.shape({0, from, 0, 0}), n.shape({1, 2, 8, 1})}; };
+  };
+  auto const resized = [](Client& n, uint32_t x) { return Ids{x, n.integer(0), n.integer(0)}; };
   for (DType const type : {bytes, numbers, DType::Float32}) {
     SCOPED_TRACE(int(type));
     EXPECT_TRUE(refuses("TKA_Reshape", type, alone, {1, 8, 8, 2}));
@@ -211,6 +215,11 @@ TEST(Reshapes, RefuseOperandsThatDoNotFit) {
     EXPECT_FALSE(refuses("TKA_BatchToSpace", type, uncropped(1, 1), small));
     EXPECT_TRUE(refuses("TKA_BatchToSpace", type, uncropped(1, 1), {1, 8, 9, 1}));
     EXPECT_TRUE(refuses("TKA_BatchToSpace", type, uncropped(0, 0), small));
+    EXPECT_FALSE(refuses("Slice_shape", type, two_rows(6), {1, 2, 8, 1}));
+    EXPECT_TRUE(refuses("Slice_shape", type, two_rows(7), {1, 2, 8, 1}));
+    for (char const* const op : {"TKA_ResizeBilinear", "TKA_ResizeNearestNeighbor"})
+      for (coords const& size : {coords{2, 8, 8, 1}, {2, 16, 16, 1}, {1, 8, 8, 40}, {1, 16, 16, 300}})
+        EXPECT_TRUE(refuses(op, type, resized, size)) << op << testing::PrintToString(size);
   }
   EXPECT_TRUE(refuses("TKA_Gather", bytes, gather(1), {1, 1, 8, 1})) << "there are 8 rows";
   EXPECT_TRUE(refuses("TKA_Gather", bytes, gather(9), {1, 1, 8, 1}));

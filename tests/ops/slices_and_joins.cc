@@ -54,7 +54,7 @@ TEST(SlicesAndJoins, BecomeFewerAndSmaller) {
       {Op("Pad_value", slice("x", 2, 4), "rows", zero), image(6, 8),
        "SlicePad_shape(SlicePad_shape(x, [0, 0, 0, 0], [0, 2, 0, 0], [1, 4, 8, 32], 0), [0, 1, 0, 0], "
        "[0, 0, 0, 0], [1, 6, 8, 32], 0)"},
-      {slice(Op("Pad_value", "x", "rows", zero), 1, 20), image(20, 8), "x"},
+      {slice(shaped(shape({1, 22, 8, 32}), Op("Pad_value", "x", "rows", zero)), 1, 20), image(20, 8), "x"},
       {Op("SlicePad_shape", "x", gen_Shape(0, 10, 0, 0), gen_Shape(0, 2, 0, 0), gen_Shape(1, 4, 8, 32), zero),
        image(4, 8), "GenPad([1, 4, 8, 32], 0)"},
       {Op("Pad_value", slice("x", 0, 20), "rows", number(5)), image(22, 8),
@@ -531,12 +531,12 @@ TEST(SlicesAndJoinsThreaded, BadGraphsEndWithAMessage) {
        },
        "operand is no constant of this size"},
       {[](test::Client& n) {  // half a billion bands
-         uint32_t const high = n.node("Relu6", {n.input({1, 1, 1, 1}, QUint8)}, {1, ~0u, 1, 1}, QUint8);
+         uint32_t const high = n.node("Relu6", {n.input({1, 2, 1, 1}, QUint8)}, {1, ~0u, 1, 1}, QUint8);
          return n.node("Relu6", {high}, {1, 1, 1, 1}, QUint8);
        },
        "rewriting takes too much memory"},
       {[](test::Client& n) {  // few pieces along each axis, but of each piece again
-         uint32_t const huge = n.node("Relu6", {n.input({1, 1, 1, 1}, QUint8)}, {999, 9999, 9, 9999}, QUint8);
+         uint32_t const huge = n.node("Relu6", {n.input({2, 2, 1, 2}, QUint8)}, {999, 9999, 9, 9999}, QUint8);
          return n.node("Relu6", {huge}, {1, 1, 1, 1}, QUint8);
        },
        "split of a tensor that no memory holds"},
