@@ -30,17 +30,18 @@ template <class T, class Add> void add_up(values const& box, T* total, uint32_t 
 }
 
 // out(p) = done(total, n): the n elements of the box box_of(p, channels), added up from `first` on.
-template <class Box, class Add, class Done>
-void fold(values const& out, Box box_of, float first, Add add, Done done) {
+template <class Box, class T, class Add, class Done>
+void fold(values const& out, Box box_of, T first, Add add, Done done) {
   each_pixel(out.at.size, [&](coords at, uint32_t channels) {
-    float total[channels_at_once];
+    T total[channels_at_once];
+    float result[channels_at_once];
     std::fill_n(total, channels, first);
     values const box = box_of(at, channels);
     add_up(box, total, channels, add);
     auto const [b, h, w, d] = box.at.size;
     uint64_t const n = uint64_t(b) * h * w * (d == channels ? 1 : d);
-    for (uint32_t i = 0; i < channels; ++i) total[i] = done(total[i], n);
-    write_channels(out, at, channels, total);
+    for (uint32_t i = 0; i < channels; ++i) result[i] = done(total[i], n);
+    write_channels(out, at, channels, result);
   });
 }
 
@@ -62,8 +63,8 @@ inline auto all_reduced(values const& out, values const& in) {
 }
 
 // out = in, reduced, where is_reduction() holds.
-template <class Add, class Done>
-void reduce(values const& out, values const& in, float first, Add add, Done done) {
+template <class T, class Add, class Done>
+void reduce(values const& out, values const& in, T first, Add add, Done done) {
   fold(out, all_reduced(out, in), first, add, done);
 }
 

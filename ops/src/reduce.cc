@@ -37,17 +37,17 @@ constexpr float nothing = -0.0f;
 // ignored beside a number; -0 is below +0.
 struct Max {
   static constexpr float first = NAN;
-  static float add(float a, float b) { return a > b || b != b ? a : a == b && !std::signbit(a) ? a : b; }
+  static auto add(auto a, float b) { return a > b || b != b ? a : a == b && !std::signbit(a) ? a : b; }
   static float done(float a, uint64_t) { return a; }
 };
 struct Min {
   static constexpr float first = NAN;
-  static float add(float a, float b) { return a < b || b != b ? a : a == b && std::signbit(a) ? a : b; }
+  static auto add(auto a, float b) { return a < b || b != b ? a : a == b && std::signbit(a) ? a : b; }
   static float done(float a, uint64_t) { return a; }
 };
 struct Sum {
   static constexpr float first = nothing;
-  static float add(float a, float b) { return a + b; }
+  static auto add(auto a, float b) { return a + b; }
   static float done(float a, uint64_t) { return a; }
 };
 struct Mean : Sum {
@@ -55,24 +55,26 @@ struct Mean : Sum {
 };
 struct Prod {
   static constexpr float first = 1;
-  static float add(float a, float b) { return a * b; }
+  static auto add(auto a, float b) { return a * b; }
   static float done(float a, uint64_t) { return a; }
 };
 struct SumSquared : Sum {
-  static float add(float a, float b) { return a + b * b; }
+  static auto add(auto a, float b) { return a + b * b; }
 };
 
+// Floats are added up as floats; codes without losing any of them, however many there are.
 template <class Operation, class T> int reduce_impl(T& out, T const& in, Tensor const& axes) {
   uint32_t const mask = mask_of(axes);
   if (mask == not_an_axis) return -1;
   if (view_of(out).size != kernels::reduced(view_of(in).size, mask)) return status::error;
-  reduce(out, in, Operation::first, Operation::add, Operation::done);
+  using Total = std::conditional_t<std::is_same_v<T, PlainFloat>, float, double>;
+  reduce(out, in, Total(Operation::first), Operation::template add<Total>, Operation::done);
   return 0;
 }
 
 int reduce_sum_inner_impl(PlainFloat& out, PlainFloat const& in, Int32 const&) {
   if (!is_reduction(view_of(out), view_of(in))) return status::error;
-  reduce(out, in, 0.0f, Sum::add, Sum::done);
+  reduce(out, in, 0.0f, Sum::add<float>, Sum::done);
   return 0;
 }
 // A reserved name: the output stays as it is.
@@ -81,8 +83,8 @@ int reduce_sum_impl(PlainFloat&, PlainFloat const&, Int32 const&) { return 0; }
 int moments_inner_impl(PlainFloat& mean, PlainFloat& variance, PlainFloat const& in, Int32 const&) {
   if (!is_reduction(view_of(mean), view_of(in)) || view_of(variance).size != view_of(mean).size)
     return status::error;
-  reduce(mean, in, 0.0f, Mean::add, Mean::done);
-  reduce(variance, in, 0.0f, SumSquared::add, Mean::done);
+  reduce(mean, in, 0.0f, Mean::add<float>, Mean::done);
+  reduce(variance, in, 0.0f, SumSquared::add<float>, Mean::done);
   return pointwise(
       variance, [](float squares, float m) { return squares - m * m; }, variance, mean);
 }

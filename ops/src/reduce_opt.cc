@@ -129,8 +129,11 @@ void reduce_opt_rules() {
                          CONST_INT("axes", 0) * CONST_INT("axes", 1) == 2));
   Tree const sums = encoded(QInt32, ZERO_OFFSET("in"), STEPSIZE("in"),
                             Op("reduce.Sum.exe", SELECT(blocked, "in", flat), plan));
-  rule(4102, Op("Sum", "in", "axes"), codes, Op("reduce.Sum.rescale", sums, plan));
-  rule(4102, Op("Mean", "in", "axes"), codes, Op("reduce.Mean.rescale", sums, plan));
+  Real summands = 1.0f;
+  for (int axis = 0; axis < 4; ++axis) summands = summands * (FLOAT(DIM("in", axis)) / FLOAT(DIM("*", axis)));
+  Cond const sum_fits = summands <= float(INT32_MAX / UINT8_MAX);
+  rule(4102, Op("Sum", "in", "axes"), codes && sum_fits, Op("reduce.Sum.rescale", sums, plan));
+  rule(4102, Op("Mean", "in", "axes"), codes && sum_fits, Op("reduce.Mean.rescale", sums, plan));
 }
 
 }  // namespace rules

@@ -74,6 +74,19 @@ TEST(Reductions, AreRightEverywhere) {
         }
 }
 
+// The sum of so many codes needs more than 32 bits, and a float would lose some of them.
+TEST(Reductions, MeansOfVeryLargeImages) {
+  coords const size = {1, 2944, 2944, 1}, one = {1, 1, 1, 1};
+  for (DType const type : {DType::QUint8, DType::QUInt16}) {
+    Client n;
+    uint32_t const x = n.input(size, type),
+                   axes = n.constant<int32_t>(n.def({1, 1, 1, 2}, DType::Int32), {1, 2});
+    n.output({n.node("TKA_ReduceMean", {x, axes, n.integer(1)}, one, type)});
+    uint32_t const bytes = element_size(type);
+    EXPECT_EQ(n.run({Bytes(elements(size) * bytes, std::byte(0xFE))})[0], Bytes(bytes, std::byte(0xFE)));
+  }
+}
+
 TEST(Reductions, OpsWithTheirOwnNames) {
   coords const size = {1, 3, 4, 5}, row = {1, 3, 1, 5};
   auto const product = [](Nodes const& x, coords c) {
