@@ -8,6 +8,9 @@ namespace rules {
 // Whether the image has every pixel that the filter sees. The loop in real numbers does without the others.
 Cond covered(Ref const& image);
 
+// Whether VTCM has room for what the layer reads and writes there, and for each change of layout before it.
+Cond fits_matrix_unit();
+
 // The image with the padding of a "same" convolution.
 Tree padded_to_same();
 

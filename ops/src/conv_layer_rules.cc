@@ -178,7 +178,7 @@ void into_the_chain() {
   };
   auto const filter_below = [](Size rows, Size columns) { return height < rows && width < columns; };
   Tree const on = next("ConvLayer_valid.opt.tmp");
-  Cond const fits = covered("Activations") && meets_channels;
+  Cond const fits = covered("Activations") && meets_channels && fits_matrix_unit();
   Cond const bytes = takes(QUint8) && fits &&
                      ((strides_are(1) && filter_below(9, 9)) || (strides_are(2) && filter_below(17, 17)));
   Cond const worth_it =
@@ -320,6 +320,18 @@ Cond covered(Ref const& image) {
     return (DIM("*", axis) - 1) * DIM("Stride", axis) + DIM("Weights", axis - 1) <= DIM(image, axis);
   };
   return along(1) && along(2);
+}
+
+Cond fits_matrix_unit() {
+  Size const rows = DIM("Activations", 1), columns = DIM("Activations", 2);
+  Resident const flat = {"Activations", flats}, image = {"Activations"}, result = {"*"};
+  Resident const phases = {"Activations",
+                           croutons,
+                           {DIM("Activations", 0), (rows + 1) / 2, columns / 2 + 1, 4 * filled(channels)}};
+  Resident const weights = {"Weights", flats, {height, width, filled(depth), filled(outputs)}};
+  Cond const in_phases = fits_vtcm({image, phases}) && fits_vtcm({phases, weights, result});
+  return fits_vtcm({flat, image}) &&
+         ((!strides_are(2) && fits_vtcm({image, weights, result})) || (strides_are(2) && in_phases));
 }
 
 Tree on_matrix_unit(std::string_view op, Tree image, Tree scales, Trees const& further) {

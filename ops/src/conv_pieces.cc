@@ -240,15 +240,18 @@ void cut_into_columns() {
   // Low bands need more room for the phases of stride 2 than for themselves.
   Size const phases = images * ROUNDUP((rows + 1) / 2, 8) * ROUNDUP(columns / 2 + 1, 8 / bytes) * 4 *
                       ROUNDUP(channels, 32) * bytes;
-  Cond const too_large =
-      image > UINT(0.75f * FLOAT(VTCM_SIZE)) || (stride == 2 && phases > VTCM_SIZE / 2 && bytes < 4);
+  Cond const too_large = image > UINT(0.75f * FLOAT(VTCM_SIZE)) ||
+                         (bytes < 4 && ((stride == 2 && phases > VTCM_SIZE / 2) ||
+                                        !fits_matrix_unit()));  // floats don't go there
   auto const cut = [&](Tree const& op, Size width_of_filter) {
     Tree const columns_read =
         AUTOSPLIT_SLICE("Activations", gen_Shape(0, 0, START("I") * stride, 0),
                         gen_Shape(images, rows, (SIZE("I") - 1) * stride + width_of_filter, channels));
     split(2009, op, 2, piece, {{"Activations", columns_read}}, too_large);
   };
-  cut(Op("ConvLayer_valid", layer), filter_columns);
+  for (char const* const name :
+       {"ConvLayer_valid", "DepthwiseConvLayer_valid", "DepthwiseConvLayer_valid_relu"})
+    cut(Op(name, layer), filter_columns);
   cut(dilated, (filter_columns - 1) * CONST_INT("Dilation", 1) + 1);
 }
 

@@ -192,6 +192,16 @@ TEST(Convolutions, WithLittleRoom) {
   in_one_megabyte(depthwise({{1, 21, 260, 90}, {5, 5, 90, 1}, {1, 9, 128, 90}, 2, 2}, finer_words,
                             weight_codes, long_sums),
                   24);
+  // A band that fits, but not beside its result; one of which only columns fit; weights that leave no room.
+  in_one_megabyte(layer("ConvLayer_valid", {{1, 1, 1453, 35}, {1, 1, 35, 4}, {1, 1, 1453, 4}}, finer_bytes,
+                        weight_codes, sums),
+                  1);
+  in_one_megabyte(
+      depthwise({{1, 13, 1699, 7}, {3, 3, 7, 1}, {1, 6, 849, 7}, 2, 2}, finer_words, weight_codes, long_sums),
+      24);
+  in_one_megabyte(layer("ConvLayer_valid", {{1, 4, 6, 3600}, {3, 3, 3600, 5}, {1, 2, 4, 5}}, finer_bytes,
+                        weight_codes, sums),
+                  1);
   in_one_megabyte(depthwise({{1, 17, 260, 170}, {3, 3, 170, 1}, {1, 11, 254, 170}, 1, 1, 3, 3}, finer_words,
                             weight_codes, long_sums),
                   24);
