@@ -323,15 +323,15 @@ Cond covered(Ref const& image) {
 }
 
 Cond fits_matrix_unit() {
-  Size const rows = DIM("Activations", 1), columns = DIM("Activations", 2);
+  Size const images = DIM("Activations", 0), rows = DIM("Activations", 1), columns = DIM("Activations", 2);
   Resident const flat = {"Activations", flats}, image = {"Activations"}, result = {"*"};
-  Resident const phases = {"Activations",
-                           croutons,
-                           {DIM("Activations", 0), (rows + 1) / 2, columns / 2 + 1, 4 * filled(channels)}};
+  Resident const phases = {
+      "Activations", croutons, {images, (rows + 1) / 2, columns / 2 + 1, 4 * filled(channels)}};
   Resident const weights = {"Weights", flats, {height, width, filled(depth), filled(outputs)}};
-  Cond const in_phases = fits_vtcm({image, phases}) && fits_vtcm({phases, weights, result});
-  return fits_vtcm({flat, image}) &&
-         ((!strides_are(2) && fits_vtcm({image, weights, result})) || (strides_are(2) && in_phases));
+  // The weights stay there for all pieces of the layer.
+  auto const step = [&](Resident const& from, Resident const& to) { return fits_vtcm({weights, from, to}); };
+  return step(flat, image) && ((!strides_are(2) && step(image, result)) ||
+                               (strides_are(2) && step(image, phases) && step(phases, result)));
 }
 
 Tree on_matrix_unit(std::string_view op, Tree image, Tree scales, Trees const& further) {

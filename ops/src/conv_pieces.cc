@@ -97,12 +97,13 @@ void strides() {
 
   Tree const phases =
       Op("ConvLayer_SpaceToDepth_stride2", "Activations", gen_ShapeOf("Weights"), gen_ShapeOf("Activations"));
-  // Where even a band of phases is too large, columns are cut instead.
+  // Where half of VTCM is too small for a band of phases, or for weights, an ordinary layer is cut finer.
   Size const band = ELEMENTSIZE("Activations") * ROUNDUP(8 + filter_rows / 2, 8) *
                     ROUNDUP(columns / 2 + 1, 8) * 4 * ROUNDUP(channels, 32);
+  Size const fewest_weights = filter_rows * filter_columns * ROUNDUP(channels, 32) * 32;
   rule(2002, conv,
        filter_rows > 1 && filter_columns > 1 && channels > 31 && is(2, 2) && !half_floats &&
-           sees_all_channels && covered("Activations") && band < VTCM_SIZE / 2,
+           sees_all_channels && covered("Activations") && MAX(band, fewest_weights) < VTCM_SIZE / 2,
        Op("ConvLayer_stride2",
           op("Activations",
              gen_Shape(images, (1 + rows) / 2, (1 + columns + filter_columns % 2) / 2,
@@ -237,12 +238,8 @@ void cut_into_columns() {
   Size const piece = MAX(8, ROUNDUP((VTCM_SIZE * 7 / 8 - fixed) / (4 * column * stride), 8));
   Size const bytes = ELEMENTSIZE("Activations");
   Size const image = images * ROUNDUP(rows, 8) * ROUNDUP(columns, 8 / bytes) * ROUNDUP(channels, 32) * bytes;
-  // Low bands need more room for the phases of stride 2 than for themselves.
-  Size const phases = images * ROUNDUP((rows + 1) / 2, 8) * ROUNDUP(columns / 2 + 1, 8 / bytes) * 4 *
-                      ROUNDUP(channels, 32) * bytes;
-  Cond const too_large = image > UINT(0.75f * FLOAT(VTCM_SIZE)) ||
-                         (bytes < 4 && ((stride == 2 && phases > VTCM_SIZE / 2) ||
-                                        !fits_matrix_unit()));  // floats don't go there
+  // Floats stay in main memory.
+  Cond const too_large = image > UINT(0.75f * FLOAT(VTCM_SIZE)) || (bytes < 4 && !fits_matrix_unit());
   auto const cut = [&](Tree const& op, Size width_of_filter) {
     Tree const columns_read =
         AUTOSPLIT_SLICE("Activations", gen_Shape(0, 0, START("I") * stride, 0),
