@@ -38,6 +38,10 @@ inline bool rearrange(Exchange const& how, values const& out, values const& in, 
                     whole[2] == uint64_t(part[2]) * uint32_t(of.columns);
   if (!fits) return false;
   kernels::cell const cell = {uint32_t(of.rows), uint32_t(of.columns)};
+  if (out.codes->compare_equal(*in.codes)) {
+    exchange(image.at, parts.at, axis, cell, how.into_space);
+    return true;
+  }
   each_place(image.at, parts.at, axis, cell, [&](kernels::view const& pixels, kernels::view const& piece) {
     values const a = {pixels, image.codes}, b = {piece, parts.codes};
     how.into_space ? assign_repeated(a, b) : assign_repeated(b, a);

@@ -32,6 +32,97 @@ template <uint32_t step> void take_every(view const& out, view const& in, uint32
   });
 }
 
+// Whether the channels of every part lie in one slice each, from one of its channels on.
+bool have_slices(uint32_t depth, cell const& of) {
+  return depth % 32 == 0 || 32 % depth == 0 || uint64_t(of.rows) * of.columns * depth <= 32;
+}
+
+// Croutons of 16 bits keep two neighbouring pixels in the halves of their words.
+template <class Row> constexpr bool paired = sizeof(typename Row::element) == 2;
+
+void store_pair(auto const& left_pixel, x32<uint32_t> const& left, x32<uint32_t> const& right) {
+  x32<uint32_t> const both = left | right << 16;
+  std::memcpy(left_pixel.address(), &both, sizeof both);
+}
+
+// A row of an image's part, whose channels begin with channel `first` of a slice.
+template <class Row> struct row_of_part {
+  Row pixels;
+  uint32_t first;
+
+  // The channels of a pixel, as lanes; those after the last one are 0.
+  auto operator[](uint32_t x) const {
+    using T = typename Row::element;
+    auto const pixel = pixels[x];
+    if constexpr (!paired<Row>) {
+      return load_first<x32<T>>(pixel.address() + first, 32 - first);
+    } else {
+      using half __attribute__((vector_size(64))) = uint32_t;
+      if (first == 0) return pixel.template load<uint32_t>();
+      // What is loaded may begin with the right pixel of a pair.
+      T const* const from = pixel.address() + 2 * first;
+      uint32_t const size = 4 * (32 - first) - 2, front = std::min(size, 64u);
+      struct {
+        half front, back;
+      } const both = {load_first<half>(from, front), load_first<half>(from + 32, size - front)};
+      return std::bit_cast<x32<uint32_t>>(both) & 0xFFFF;
+    }
+  }
+};
+
+// The pixels of a row of cells. Row j of the parts, part(j), has those in column j of each cell.
+template <class Row> struct cells_row {
+  Row pixels;
+  uint32_t columns, width;  // of a cell, and how many cells there are
+  bool from_pair;           // what is written begins with the left one of a pair
+
+  void gather(auto part) const {
+    uint32_t j = 0;
+    if constexpr (paired<Row>)
+      for (; from_pair && columns % 2 == 0 && j < columns; j += 2) {
+        auto const left = part(j), right = part(j + 1);
+        for (uint32_t x = 0; x < width; ++x) store_pair(pixels[x * columns + j], left[x], right[x]);
+      }
+    for (; j < columns; ++j) {
+      auto const from = part(j);
+      for (uint32_t x = 0; x < width; ++x) pixels[x * columns + j].store(from[x]);
+    }
+  }
+  void scatter(auto part) const {
+    using lane = std::conditional_t<paired<Row>, uint32_t, typename Row::element>;
+    for (uint32_t j = 0; j < columns; ++j) {
+      Row const to = part(j).pixels;
+      auto const pixel = [&](uint32_t x) { return pixels[x * columns + j].template load<lane>(); };
+      uint32_t x = 0;
+      if constexpr (paired<Row>)
+        for (; from_pair && x + 1 < width; x += 2) store_pair(to[x], pixel(x), pixel(x + 1));
+      for (; x < width; ++x) to[x].store(pixel(x));
+    }
+  }
+};
+
+// `exchange` for croutons of one kind. It goes row by row, so that what the places of a cell share is still
+// at hand.
+template <class Row>
+void exchange_pixels(view const& image, view const& many, int axis, cell const& of, bool into_space) {
+  coords const cells = {image.size[0], image.size[1] / of.rows, image.size[2] / of.columns, image.size[3]};
+  bool const from_pair = (into_space ? image : many).first[2] % 2 == 0;
+  each_row({nullptr, {}, cells}, [&](coords const c) {
+    for (uint32_t i = 0; i < of.rows; ++i) {
+      auto const part = [&](uint32_t j) -> row_of_part<Row> {
+        coords at = c;
+        at[axis] += (i * of.columns + j) * image.size[axis];
+        uint32_t const first = at[3] % 32;
+        at[3] -= first;
+        return {Row(many, at), first};
+      };
+      cells_row<Row> const row = {Row(image, {c[0], c[1] * of.rows + i, 0, c[3]}), of.columns, cells[2],
+                                  from_pair};
+      into_space ? row.gather(part) : row.scatter(part);
+    }
+  });
+}
+
 // What a filter sees of a flat image. The taps of one of its rows are neighbours in memory, so a vector that
 // is loaded from the right distance before them has them in their lanes; a mask takes the others away.
 template <class T> class filter_view {
@@ -88,22 +179,38 @@ template <class T> class filter_view {
 
 }  // namespace
 
-void space2batch(view const& out, view const& in, cell const& of) {
-  each_place(in, out, 0, of, [](view const& pixels, view const& images) { copy(images, pixels); });
+void exchange(view const& image, view const& many, int axis, cell const& of, bool into_space) {
+  coords parts = image.size;
+  bool fits = of.rows > 0 && of.columns > 0 && image.size[1] % of.rows == 0 &&
+              image.size[2] % of.columns == 0 && !empty(image);
+  if (fits) {
+    parts[1] /= of.rows, parts[2] /= of.columns;
+    uint64_t const all = uint64_t(parts[axis]) * of.rows * of.columns;
+    parts[axis] = uint32_t(all);
+    fits = all <= UINT32_MAX && many.size == parts &&
+           (axis == 0 || (into_space ? have_slices(image.size[3], of) : image.size[3] % 32 == 0));
+  }
+  for (layout const* const order : {&tall_8, &wide_8, &tall_16})
+    if (fits && has_whole_pixels(image, *order) && has_whole_pixels(many, *order))
+      return with_rows({image, many}, [&]<class Row>(std::type_identity<Row>) {
+        if constexpr (!std::is_same_v<Row, any_row<typename Row::element>>)
+          exchange_pixels<Row>(image, many, axis, of, into_space);
+      });
+  each_place(image, many, axis, of, [&](view const& pixels, view const& part) {
+    into_space ? copy(pixels, part) : copy(part, pixels);
+  });
 }
-void batch2space(view const& out, view const& in, cell const& of) {
-  each_place(out, in, 0, of, [](view const& pixels, view const& images) { copy(pixels, images); });
-}
-void depth2space(view const& out, view const& in, cell const& of) {
-  each_place(out, in, 3, of, [](view const& pixels, view const& channels) { copy(pixels, channels); });
-}
+
+void space2batch(view const& out, view const& in, cell const& of) { exchange(in, out, 0, of, false); }
+void batch2space(view const& out, view const& in, cell const& of) { exchange(out, in, 0, of, true); }
+void depth2space(view const& out, view const& in, cell const& of) { exchange(out, in, 3, of, true); }
 
 void d2s_shortd_crouton(view const& out, view const& in, cell const& of) {
   with_rows({out}, [&]<class Row>(std::type_identity<Row>) {
     view const slice = range(out, 3, 0, 32);
     each_pixel(slice, [&](coords c) { Row(slice, c)[0].store(x32<typename Row::element>{}); });
   });
-  depth2space(out, in, of);
+  each_place(out, in, 3, of, [](view const& pixels, view const& channels) { copy(pixels, channels); });
 }
 
 void s2d_stride2(view const& out, view const& in, uint32_t filter_height, uint32_t filter_width) {

@@ -18,6 +18,9 @@ struct cell {
 void space2batch(view const& out, view const& in, cell const& of);
 void batch2space(view const& out, view const& in, cell const& of);
 void depth2space(view const& out, view const& in, cell const& of);
+// All of them: the images that make up `many` follow each other along an axis. Fast are croutons of one kind
+// whose channels begin with a block; there the rest of a last block's 32 channels is written too.
+void exchange(view const& image, view const& many, int axis, cell const& of, bool into_space);
 
 // The pixels at one place of every cell, as far as the image goes.
 inline view every(view const& v, cell const& of, uint32_t row, uint32_t column) {

@@ -25,33 +25,56 @@ template <class Fast, class F> void expect_moved(image& out, coords size, image 
   from.order.bytes == 1 ? moved(uint8_t()) : moved(uint16_t());
 }
 
+// The channels between the last one and the end of its block may become anything: they get back what they
+// were.
+template <class Fast> auto but_for_padding(image& out, Fast fast) {
+  return [&out, fast] {
+    view const v = out.elements;
+    uint32_t const used = (v.first[3] + v.size[3]) % 32;
+    if (v.order.flat() || used == 0) return fast();
+    view const padding = range(v, 3, v.size[3], 32 - used);
+    image const before(nullptr, v.order.bytes, padding.size);
+    copy(before.elements, padding);
+    fast();
+    copy(padding, before.elements);
+  };
+}
+
 TEST(Relayout, ExchangesSpaceWithBatchAndDepth) {
   for (int i = 0; i < rounds && !HasFatalFailure(); ++i) {
     cell const of = {1 + up_to(4), 1 + up_to(4)};
     uint32_t const bytes = 1 + up_to(1), places = of.rows * of.columns;
-    coords const cells = {1 + up_to(1), 1 + up_to(6), 1 + up_to(9), 1 + up_to(70)};
+    uint32_t const depths[] = {1 + up_to(70), 1 + up_to(32 / places), 32 + 32 * up_to(1)};
+    coords const cells = {1 + up_to(1), 1 + up_to(6), 1 + up_to(9), depths[up_to(2)]};
     coords const space = {cells[0], cells[1] * of.rows, cells[2] * of.columns, cells[3]};
-    auto const image = any_image(bytes, space);
-    auto const batch = any_image(bytes, {cells[0] * places, cells[1], cells[2], cells[3]});
-    auto const depth = any_image(bytes, {cells[0], cells[1], cells[2], cells[3] * places});
+    // Often in croutons of one kind, which have a fast form.
+    layout const* const order = bytes == 2 ? &tall_16 : up_to(1) ? &tall_8 : &wide_8;
+    auto const any = [&, alike = up_to(2) > 0](coords size) {
+      if (!alike) return any_image(bytes, size);
+      return std::make_unique<test::image>(order, bytes, size, coords{0, up_to(9), up_to(9), 0});
+    };
+    auto const image = any(space);
+    auto const batch = any({cells[0] * places, cells[1], cells[2], cells[3]});
+    auto const depth = any({cells[0], cells[1], cells[2], cells[3] * places});
     auto const place = [&](coords c) { return c[1] % of.rows * of.columns + c[2] % of.columns; };
 
     expect_moved(
-        *batch, batch->elements.size, *image, [&] { space2batch(batch->elements, image->elements, of); },
+        *batch, batch->elements.size, *image,
+        but_for_padding(*batch, [&] { space2batch(batch->elements, image->elements, of); }),
         [&](coords c) -> std::array<int64_t, 4> {
           uint32_t const p = c[0] / cells[0];
           return {c[0] % cells[0], c[1] * of.rows + p / of.columns, c[2] * of.columns + p % of.columns, c[3]};
         });
-    expect_moved(
-        *image, space, *batch, [&] { batch2space(image->elements, batch->elements, of); },
-        [&](coords c) -> std::array<int64_t, 4> {
-          return {place(c) * cells[0] + c[0], c[1] / of.rows, c[2] / of.columns, c[3]};
-        });
-    expect_moved(
-        *image, space, *depth, [&] { depth2space(image->elements, depth->elements, of); },
-        [&](coords c) -> std::array<int64_t, 4> {
-          return {c[0], c[1] / of.rows, c[2] / of.columns, place(c) * cells[3] + c[3]};
-        });
+    expect_moved(*image, space, *batch,
+                 but_for_padding(*image, [&] { batch2space(image->elements, batch->elements, of); }),
+                 [&](coords c) -> std::array<int64_t, 4> {
+                   return {place(c) * cells[0] + c[0], c[1] / of.rows, c[2] / of.columns, c[3]};
+                 });
+    expect_moved(*image, space, *depth,
+                 but_for_padding(*image, [&] { depth2space(image->elements, depth->elements, of); }),
+                 [&](coords c) -> std::array<int64_t, 4> {
+                   return {c[0], c[1] / of.rows, c[2] / of.columns, place(c) * cells[3] + c[3]};
+                 });
   }
 }
 
