@@ -27,23 +27,23 @@ struct mantissa_shift {
   float shift_code() const { return float(uint16_t(shift)); }
 };
 
-// Such factors in their two tensors, some channels of a pixel at once.
+// Such factors in their two tensors, a run at once.
 struct mantissas_and_shifts {
   values mantissas, shifts;
 
-  void read(coords at, uint32_t n, float* to) const {
-    float m[channels_at_once], s[channels_at_once];
-    read_channels(mantissas, at, n, m);
-    read_channels(shifts, at, n, s);
-    for (uint32_t i = 0; i < n; ++i) to[i] = mantissa_shift(m[i], s[i]).value();
+  void read(coords at, coords run, float* to) const {
+    float m[run_length], s[run_length];
+    read_run(mantissas, at, run, m);
+    read_run(shifts, at, run, s);
+    for (uint32_t i = 0; i < run[2] * run[3]; ++i) to[i] = mantissa_shift(m[i], s[i]).value();
   }
-  void write(coords at, uint32_t n, float const* from) const {
-    float m[channels_at_once], s[channels_at_once];
-    for (uint32_t i = 0; i < n; ++i) {
+  void write(coords at, coords run, float const* from) const {
+    float m[run_length], s[run_length];
+    for (uint32_t i = 0; i < run[2] * run[3]; ++i) {
       mantissa_shift const pair(from[i]);
       m[i] = pair.mantissa_code(), s[i] = pair.shift_code();
     }
-    write_channels(mantissas, at, n, m);
-    write_channels(shifts, at, n, s);
+    write_run(mantissas, at, run, m);
+    write_run(shifts, at, run, s);
   }
 };

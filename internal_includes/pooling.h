@@ -39,8 +39,8 @@ inline values pixels_under(values const& in, kernels::window const& k, coords at
 template <class Add, class Done>
 void pool_in_reals(values const& out, values const& in, kernels::window const& k, float first, Add add,
                    Done done) {
-  auto const under = [&](coords at, uint32_t channels) { return pixels_under(in, k, at, channels); };
-  fold(out, under, first, add, done);
+  auto const under = [&](coords at, coords run) { return pixels_under(in, k, at, run[3]); };
+  fold(out, under, first, add, done, 1);
 }
 
 // A cost that grows with the output and the window, the second input.

@@ -1,48 +1,48 @@
 // What the reductions share, and ops that need one: the axes, and the walk over the elements.
 #pragma once
 #include "include/rule.h"
-#include "include/tensor_access.h"
+#include "internal_includes/real_runs.h"
 #include "kernels/reduce.h"
 
-constexpr uint32_t channels_at_once = 256;
-
-// f(at, n) for every pixel in order, and n of its channels from there on.
-template <class F> void each_pixel(coords const& size, F f) {
-  for (coords at{}; at[0] < size[0]; ++at[0])
-    for (at[1] = 0; at[1] < size[1]; ++at[1])
-      for (at[2] = 0; at[2] < size[2]; ++at[2])
-        for (at[3] = 0; at[3] < size[3]; at[3] += channels_at_once)
-          f(at, std::min(channels_at_once, size[3] - at[3]));
-}
-
-// total = add(total, x) for the elements x of a box, in their order. Each of its n channels has a total, or
-// all have one.
-template <class T, class Add> void add_up(values const& box, T* total, uint32_t n, Add add) {
-  bool const one_for_all = box.at.size[3] != n;
-  each_pixel(box.at.size, [&](coords at, uint32_t some) {
-    float x[channels_at_once];
-    read_channels(box, at, some, x);
-    for (uint32_t i = 0; i < some; ++i) {
-      T& to = total[one_for_all ? 0 : i];
-      to = add(to, x[i]);
+// total = add(total, x) for the elements x of a box, in their order. It holds all that makes a run of
+// results, of which each has a total: along an axis where it is longer than the run, its elements share them.
+template <class T, class Add> void add_up(values const& box, T* total, coords run, Add add) {
+  bool const by_column = box.at.size[2] == run[2], by_channel = box.at.size[3] == run[3];
+  each_run(box.at.size, [&](coords at, coords some) {
+    float x[run_length];
+    read_run(box, at, some, x);
+    if (by_column && by_channel) some = {1, 1, 1, some[2] * some[3]};  // nothing lies between their totals
+    for (uint32_t c = 0; c < some[2]; ++c) {
+      float const* const from = x + c * some[3];
+      T* const to = total + (by_column ? (at[2] + c) * run[3] : 0) + (by_channel ? at[3] : 0);
+      for (uint32_t i = 0; by_channel && i < some[3]; ++i) to[i] = add(to[i], from[i]);
+      for (uint32_t i = 0; !by_channel && i < some[3]; ++i) *to = add(*to, from[i]);
     }
   });
 }
 
-// out(p) = done(total, n): the n elements of the box box_of(p, channels), added up from `first` on.
+// How many elements of the box share a total.
+inline uint64_t summands(values const& box, coords run) {
+  auto const [b, h, w, d] = box.at.size;
+  return uint64_t(b) * h * w * d / (uint64_t(run[2]) * run[3]);
+}
+
+// out(p) = done(total, n): the n elements for each result of a run, which lie in box_of(at, run), added up
+// from `first` on.
 template <class Box, class T, class Add, class Done>
-void fold(values const& out, Box box_of, T first, Add add, Done done) {
-  each_pixel(out.at.size, [&](coords at, uint32_t channels) {
-    T total[channels_at_once];
-    float result[channels_at_once];
-    std::fill_n(total, channels, first);
-    values const box = box_of(at, channels);
-    add_up(box, total, channels, add);
-    auto const [b, h, w, d] = box.at.size;
-    uint64_t const n = uint64_t(b) * h * w * (d == channels ? 1 : d);
-    for (uint32_t i = 0; i < channels; ++i) result[i] = done(total[i], n);
-    write_channels(out, at, channels, result);
-  });
+void fold(values const& out, Box box_of, T first, Add add, Done done, uint32_t most_columns = run_length) {
+  auto const fold_run = [&](coords at, coords run) {
+    T total[run_length];
+    float result[run_length];
+    uint32_t const results = run[2] * run[3];
+    std::fill_n(total, results, first);
+    values const box = box_of(at, run);
+    add_up(box, total, run, add);
+    uint64_t const n = summands(box, run);
+    for (uint32_t i = 0; i < results; ++i) result[i] = done(total[i], n);
+    write_run(out, at, run, result);
+  };
+  each_run(out.at.size, fold_run, most_columns);
 }
 
 // Whether `out` has, along each axis, the extent of `in`, or 1: there it is reduced.
@@ -52,10 +52,9 @@ inline bool is_reduction(kernels::view const& out, kernels::view const& in) {
   return true;
 }
 
-// The box of all that makes an element of `out`.
+// The box of all that makes a run of `out`.
 inline auto all_reduced(values const& out, values const& in) {
-  return [&out, &in](coords at, uint32_t channels) {
-    coords size = {1, 1, 1, channels};
+  return [&out, &in](coords at, coords size) {
     for (int i = 0; i < 4; ++i)
       if (out.at.size[i] == 1) at[i] = 0, size[i] = in.at.size[i];
     return part(in, at, size);

@@ -6,6 +6,7 @@
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
 #include "internal_includes/patches.h"
+#include "internal_includes/real_runs.h"
 #include "internal_includes/scalar_operand.h"
 
 using cls::Int32, cls::PlainFloat;
@@ -19,34 +20,43 @@ int instancenorm_impl(T& out, T const& in, G const& gamma, B const& beta, PlainF
   if (view_of(out).size != size || empty(view_of(gamma)) || empty(view_of(beta))) return status::error;
   values const scales = {repeated(view_of(gamma), size), gamma.interface()};
   values const shifts = {repeated(view_of(beta), size), beta.interface()};
-  constexpr uint32_t most = 256;  // channels at once
   auto const [images, rows, columns, depth] = size;
   float const pixels = float(rows * columns), e = value(epsilon);
 
   for (coords first{}; first[0] < images; ++first[0])
-    for (first[3] = 0; first[3] < depth; first[3] += most) {
-      uint32_t const n = std::min(most, depth - first[3]);
-      float x[most], mean[most] = {}, variance[most] = {}, factor[most], scale[most], shift[most];
-      auto const each_pixel = [&](auto f) {
-        kernels::each_coords({1, rows, columns, 1}, [&](coords c) {
-          c[0] = first[0], c[3] = first[3];
-          read_channels(in, c, n, x);
-          f(c);
+    for (first[3] = 0; first[3] < depth; first[3] += run_length) {
+      uint32_t const n = std::min(run_length, depth - first[3]);
+      auto const channels_of = [&](values const& v) { return part(v, first, {1, rows, columns, n}); };
+      values const from = channels_of(in), to = channels_of(out);
+      values const by = channels_of(scales), plus = channels_of(shifts);
+      float x[run_length], mean[run_length] = {}, variance[run_length] = {}, factor[run_length];
+      // f(i, channel) for every element of a run, all of which have their channels.
+      auto const each_element = [&](coords run, auto f) {
+        for (uint32_t c = 0; c < run[2]; ++c)
+          for (uint32_t i = 0; i < n; ++i) f(c * n + i, i);
+      };
+      auto const each_x = [&](auto f) {
+        each_run(from.at.size, [&](coords at, coords run) {
+          read_run(from, at, run, x);
+          each_element(run, f);
         });
       };
-      each_pixel([&](coords) {
-        for (uint32_t i = 0; i < n; ++i) mean[i] += x[i];
-      });
+      each_x([&](uint32_t i, uint32_t channel) { mean[channel] += x[i]; });
       for (uint32_t i = 0; i < n; ++i) mean[i] /= pixels;
-      each_pixel([&](coords) {
-        for (uint32_t i = 0; i < n; ++i) variance[i] += (x[i] - mean[i]) * (x[i] - mean[i]);
+      each_x([&](uint32_t i, uint32_t channel) {
+        float const distance = x[i] - mean[channel];
+        variance[channel] += distance * distance;
       });
       for (uint32_t i = 0; i < n; ++i) factor[i] = 1 / sqrtf(e + variance[i] / pixels);
-      each_pixel([&](coords c) {
-        read_channels(scales, c, n, scale);
-        read_channels(shifts, c, n, shift);
-        for (uint32_t i = 0; i < n; ++i) x[i] = factor[i] * ((x[i] - mean[i]) * scale[i]) + shift[i];
-        write_channels(out, c, n, x);
+      each_run(from.at.size, [&](coords at, coords run) {
+        float scale[run_length], shift[run_length];
+        read_run(from, at, run, x);
+        read_run(by, at, run, scale);
+        read_run(plus, at, run, shift);
+        each_element(run, [&](uint32_t i, uint32_t channel) {
+          x[i] = factor[channel] * ((x[i] - mean[channel]) * scale[i]) + shift[i];
+        });
+        write_run(to, at, run, x);
       });
     }
   return 0;

@@ -24,13 +24,13 @@ int l2norm_compute_ssq_impl(QuantUint16& mantissa, QuantUint16& shift, QuantUint
   mantissas_and_shifts const factors = {mantissa, shift};
   auto const group = all_reduced(shape, codes);
   float const unit = value(scale);
-  each_pixel(groups, [&](coords at, uint32_t n) {
-    double squares[channels_at_once] = {};
-    float factor[channels_at_once];
-    add_up(group(at, n), squares, n, [](double sum, float x) { return sum + double(x) * x; });
-    for (uint32_t i = 0; i < n; ++i)
+  each_run(groups, [&](coords at, coords run) {
+    double squares[run_length] = {};
+    float factor[run_length];
+    add_up(group(at, run), squares, run, [](double sum, float x) { return sum + double(x) * x; });
+    for (uint32_t i = 0; i < run[2] * run[3]; ++i)
       factor[i] = 1 / ((squares[i] < 1e-5 ? 1.0f : float(std::sqrt(squares[i]))) * unit);
-    factors.write(at, n, factor);
+    factors.write(at, run, factor);
   });
   return 0;
 }

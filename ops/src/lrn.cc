@@ -1,12 +1,12 @@
 // Local response normalisation: x * (bias + alpha * s) ^ -beta, where s is the sum of the squares around x.
 #include "include/op_unit.h"
 #include "include/rule_families.h"
+#include "internal_includes/real_runs.h"
+#include "kernels/exponential.h"
 
 using cls::Int32, cls::PlainFloat;
 
 namespace {
-
-constexpr uint32_t most = 256;  // channels at once
 
 // How far the squares go: along the channels, or over neighbouring pixels.
 struct Around {
@@ -17,42 +17,40 @@ struct Around {
   }
 };
 
-// Adds up the squares around each of n channels of a pixel, from c on, in the order of the channels.
-void add_squares(float* sums, uint32_t n, values const& in, coords c, int64_t radius) {
-  int64_t const depth = in.at.size[3];
-  radius = std::min(radius, depth);
-  for (int64_t from = -radius; from <= radius; from += most) {
-    uint32_t const steps = uint32_t(std::min<int64_t>(most, radius - from + 1));
-    int64_t const first = c[3] + from, begin = std::clamp<int64_t>(first, 0, depth),
-                  end = std::clamp<int64_t>(first + steps + n - 1, 0, depth);
-    float squares[2 * most] = {};  // beyond the channels there are none
-    float* const inside = squares + (begin - first);
-    if (begin < end) read_channels(in, {c[0], c[1], c[2], uint32_t(begin)}, uint32_t(end - begin), inside);
-    for (float& x : squares) x *= x;
-    for (uint32_t step = 0; step < steps; ++step)
-      for (uint32_t i = 0; i < n; ++i) sums[i] += squares[step + i];
+// Adds to each sum the square of the element that lies so far from that of the run, if there is one.
+void add_squares(float* sums, coords run, values const& in, coords at, std::array<int64_t, 4> distance) {
+  coords first, begin, size;  // where it begins in the run, and in the tensor
+  for (int i = 0; i < 4; ++i) {
+    int64_t const from = at[i] + distance[i], inside = std::max<int64_t>(from, 0),
+                  end = std::min<int64_t>(from + run[i], in.at.size[i]);
+    if (inside >= end) return;
+    first[i] = uint32_t(inside - from), begin[i] = uint32_t(inside), size[i] = uint32_t(end - inside);
+  }
+  float x[run_length];
+  read_run(in, begin, size, x);
+  if (size[3] == run[3]) size = {1, 1, 1, size[2] * size[3]};  // nothing lies between them
+  for (uint32_t c = 0; c < size[2]; ++c) {
+    float* const to = sums + (first[2] + c) * run[3] + first[3];
+    float const* const from = x + c * size[3];
+    for (uint32_t i = 0; i < size[3]; ++i) to[i] += from[i] * from[i];
   }
 }
 
 int normalise(values const& out, values const& in, Around const& around, float bias, float alpha,
               float beta) {
   if (out.at.size != in.at.size) return status::error;
-  auto const [images, rows, columns, depth] = in.at.size;
-  auto const window = [&](uint32_t at, uint32_t length) {
-    auto const inside = [&](int64_t x) { return uint32_t(std::clamp<int64_t>(x, 0, length)); };
-    return std::pair(inside(at - around.pixels), inside(at + around.pixels + 1));
-  };
-  kernels::each_coords({images, rows, columns, (depth + most - 1) / most}, [&](coords c) {
-    c[3] *= most;
-    uint32_t const n = std::min(most, depth - c[3]);
-    auto const [top, bottom] = window(c[1], rows);
-    auto const [left, right] = window(c[2], columns);
-    float sums[most] = {}, x[most];
-    for (uint32_t h = top; h < bottom; ++h)
-      for (uint32_t w = left; w < right; ++w) add_squares(sums, n, in, {c[0], h, w, c[3]}, around.channels);
-    read_channels(in, c, n, x);
-    for (uint32_t i = 0; i < n; ++i) x[i] *= expf(logf(bias + alpha * sums[i]) * -beta);
-    write_channels(out, c, n, x);
+  auto const radius = [&](int64_t wanted, int axis) { return std::min<int64_t>(wanted, in.at.size[axis]); };
+  int64_t const rows = radius(around.pixels, 1), columns = radius(around.pixels, 2),
+                channels = radius(around.channels, 3);
+  each_run(in.at.size, [&](coords at, coords run) {
+    float sums[run_length] = {}, x[run_length];
+    for (int64_t h = -rows; h <= rows; ++h)
+      for (int64_t w = -columns; w <= columns; ++w)
+        for (int64_t d = -channels; d <= channels; ++d) add_squares(sums, run, in, at, {0, h, w, d});
+    read_run(in, at, run, x);
+    for (uint32_t i = 0; i < run[2] * run[3]; ++i)
+      x[i] *= kernels::exponential(kernels::logarithm(bias + alpha * sums[i]) * -beta);
+    write_run(out, at, run, x);
   });
   return 0;
 }

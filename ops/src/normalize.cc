@@ -48,22 +48,21 @@ int precalc_for_norm(QuantUint16& t_mantissa, QuantUint16& t_shift, QuantUint16&
   values const codes = {view_of(in), &plain_codes}, shape = t_mantissa;
   auto const group = all_reduced(shape, codes);
   float const least = value(epsilon) * value(epsilon);
-  each_pixel(groups, [&](coords at, uint32_t n) {
-    values const box = group(at, n);
-    Sums sums[channels_at_once] = {};
-    add_up(box, sums, n, [](Sums s, float x) { return Sums{s.x + x, s.squares + x * x}; });
-    auto const [b, h, w, d] = box.at.size;
-    double const count = double(b) * h * w * (d == n ? 1 : d);
-    float a[channels_at_once], t[channels_at_once];
-    gammas.read(at, n, a);
-    betas.read(at, n, t);
-    for (uint32_t i = 0; i < n; ++i) {
+  each_run(groups, [&](coords at, coords run) {
+    values const box = group(at, run);
+    Sums sums[run_length] = {};
+    add_up(box, sums, run, [](Sums s, float x) { return Sums{s.x + x, s.squares + x * x}; });
+    double const count = double(summands(box, run));
+    float a[run_length], t[run_length];
+    gammas.read(at, run, a);
+    betas.read(at, run, t);
+    for (uint32_t i = 0; i < run[2] * run[3]; ++i) {
       double const spread = count * sums[i].squares - sums[i].x * sums[i].x;
       a[i] = spread > 0 && spread >= double(least) ? a[i] * float(count / std::sqrt(spread)) : 0.0f;
       t[i] = float(sums[i].x / count) * a[i] - t[i];
     }
-    terms.write(at, n, t);
-    factors.write(at, n, a);
+    terms.write(at, run, t);
+    factors.write(at, run, a);
   });
   return 0;
 }

@@ -62,19 +62,27 @@ struct SumSquared : Sum {
   static auto add(auto a, float b) { return a + b * b; }
 };
 
+namespace {
+
+// As an object, which the compiler sees through, unlike a pointer.
+template <class Operation>
+constexpr auto adding = [](auto total, float x) { return Operation::add(total, x); };
+
+}  // namespace
+
 // Floats are added up as floats; codes without losing any of them, however many there are.
 template <class Operation, class T> int reduce_impl(T& out, T const& in, Tensor const& axes) {
   uint32_t const mask = mask_of(axes);
   if (mask == not_an_axis) return -1;
   if (view_of(out).size != kernels::reduced(view_of(in).size, mask)) return status::error;
   using Total = std::conditional_t<std::is_same_v<T, PlainFloat>, float, double>;
-  reduce(out, in, Total(Operation::first), Operation::template add<Total>, Operation::done);
+  reduce(out, in, Total(Operation::first), adding<Operation>, Operation::done);
   return 0;
 }
 
 int reduce_sum_inner_impl(PlainFloat& out, PlainFloat const& in, Int32 const&) {
   if (!is_reduction(view_of(out), view_of(in))) return status::error;
-  reduce(out, in, 0.0f, Sum::add<float>, Sum::done);
+  reduce(out, in, 0.0f, adding<Sum>, Sum::done);
   return 0;
 }
 // A reserved name: the output stays as it is.
@@ -83,8 +91,8 @@ int reduce_sum_impl(PlainFloat&, PlainFloat const&, Int32 const&) { return 0; }
 int moments_inner_impl(PlainFloat& mean, PlainFloat& variance, PlainFloat const& in, Int32 const&) {
   if (!is_reduction(view_of(mean), view_of(in)) || view_of(variance).size != view_of(mean).size)
     return status::error;
-  reduce(mean, in, 0.0f, Mean::add<float>, Mean::done);
-  reduce(variance, in, 0.0f, SumSquared::add<float>, Mean::done);
+  reduce(mean, in, 0.0f, adding<Mean>, Mean::done);
+  reduce(variance, in, 0.0f, adding<SumSquared>, Mean::done);
   return pointwise(
       variance, [](float squares, float m) { return squares - m * m; }, variance, mean);
 }

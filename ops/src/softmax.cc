@@ -6,44 +6,69 @@
 #include "include/rule_shapes.h"
 #include "internal_includes/lookup_table.h"
 #include "internal_includes/patches.h"
+#include "internal_includes/real_runs.h"
+#include "kernels/exponential.h"
 #include "kernels/quantize.h"
 
 using cls::QuantUint8;
 
 namespace {
 
-// Where a pixel has more channels than fit into the buffer, their exponentials are worked out twice.
+// f(x[n - 1], ... f(x[0], first)), with many elements on the way at a time.
+template <class F> float combined(float const* x, uint32_t n, float first, F f) {
+  constexpr uint32_t chains = 32;
+  if (n >= chains) {
+    float results[chains];
+    std::copy_n(x, chains, results);
+    for (x += chains, n -= chains; n >= chains; x += chains, n -= chains)
+      for (uint32_t i = 0; i < chains; ++i) results[i] = f(x[i], results[i]);
+    for (float const result : results) first = f(result, first);
+  }
+  for (uint32_t i = 0; i < n; ++i) first = f(x[i], first);
+  return first;
+}
+
+// Where a pixel has more channels than fit into a run, their exponentials are worked out twice.
 int softmax_in_reals(values const& out, values const& in, float beta) {
   if (out.at.size != in.at.size) return status::error;
-  constexpr uint32_t most = 1024;  // channels at once
   auto const [images, rows, columns, depth] = in.at.size;
-  auto const foremost = beta < 0 ? fminf : fmaxf;  // of the largest share
+  bool const fits = depth <= run_length;
+  auto const foremost = [=](float a, float b) { return (beta < 0 ? a < b : a > b) ? a : b; };
 
-  kernels::each_coords({images, rows, columns, 1}, [&](coords pixel) {
-    float x[most];
+  auto const softmax = [&](coords at, coords run) {
+    float x[run_length], first[run_length], sum[run_length] = {};
+    std::fill_n(first, run[2], beta < 0 ? INFINITY : -INFINITY);  // of the largest share
     auto const each_part = [&](auto f) {
-      for (coords c = pixel; c[3] < depth; c[3] += most) f(c, std::min(most, depth - c[3]));
+      for (at[3] = 0; at[3] < depth; at[3] += run_length) run[3] = std::min(run_length, depth - at[3]), f();
     };
-    float first = beta < 0 ? INFINITY : -INFINITY, sum = 0;
-    each_part([&](coords c, uint32_t n) {
-      read_channels(in, c, n, x);
-      for (uint32_t i = 0; i < n; ++i) first = foremost(first, x[i]);
-    });
-    auto const exponentials = [&](coords c, uint32_t n) {
-      if (depth > most) read_channels(in, c, n, x);
-      for (uint32_t i = 0; i < n; ++i) x[i] = expf((x[i] - first) * beta);
+    auto const each_pixel = [&](auto f) {
+      for (uint32_t p = 0; p < run[2]; ++p) f(x + p * run[3], p);
     };
-    each_part([&](coords c, uint32_t n) {
-      exponentials(c, n);
-      for (uint32_t i = 0; i < n; ++i) sum += x[i];
+    auto const exponentials = [&] {
+      if (!fits) read_run(in, at, run, x);
+      each_pixel([&](float* x, uint32_t p) {
+        for (uint32_t i = 0; i < run[3]; ++i) x[i] = (x[i] - first[p]) * beta;
+      });
+      kernels::run(kernels::exponential, run[2] * run[3], x, x);
+    };
+
+    each_part([&] {
+      read_run(in, at, run, x);
+      each_pixel([&](float* x, uint32_t p) { first[p] = combined(x, run[3], first[p], foremost); });
     });
-    float const share = 1 / sum;
-    each_part([&](coords c, uint32_t n) {
-      if (depth > most) exponentials(c, n);
-      for (uint32_t i = 0; i < n; ++i) x[i] *= share;
-      write_channels(out, c, n, x);
+    each_part([&] {
+      exponentials();
+      each_pixel([&](float* x, uint32_t p) { sum[p] = combined(x, run[3], sum[p], std::plus<float>()); });
     });
-  });
+    each_part([&] {
+      if (!fits) exponentials();
+      each_pixel([&](float* x, uint32_t p) {
+        for (uint32_t i = 0; i < run[3]; ++i) x[i] *= 1 / sum[p];
+      });
+      write_run(out, at, run, x);
+    });
+  };
+  each_run({images, rows, columns, 1}, softmax, fits ? run_length / std::max(depth, 1u) : 1);
   return 0;
 }
 

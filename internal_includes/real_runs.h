@@ -1,0 +1,42 @@
+// Tensors as real numbers, a run of elements at a time, for ops that combine the elements of pixels or of
+// neighbours. A run is a piece of one row: some columns with all their channels, or some channels of one
+// pixel. It costs as much to reach a run as a single pixel, so small pixels are never worked on one by one.
+#pragma once
+#include "include/tensor_access.h"
+
+constexpr uint32_t run_length = 1024;  // elements
+
+// f(at, size) for the runs that make up a tensor of this size, in order.
+template <class F> void each_run(coords const& size, F f, uint32_t most_columns = run_length) {
+  uint32_t const channels = std::clamp(size[3], 1u, run_length),
+                 columns = std::min(run_length / channels, most_columns);
+  for (coords at{}; at[0] < size[0]; ++at[0])
+    for (at[1] = 0; at[1] < size[1]; ++at[1])
+      for (at[2] = 0; at[2] < size[2]; at[2] += columns)
+        for (at[3] = 0; at[3] < size[3]; at[3] += channels)
+          f(at, coords{1, 1, std::min(columns, size[2] - at[2]), std::min(channels, size[3] - at[3])});
+}
+
+// Where a run lies, if nothing lies between its elements; else null.
+inline void* run_in_place(kernels::view const& v, coords at, coords size) {
+  bool const joined = size[2] == 1 || (v.every[2] == 1 && v.order.step[2] == size[3]);
+  return v.order.flat() && v.every[3] == 1 && joined ? v.at<void>(at) : nullptr;
+}
+
+inline void read_run(values const& v, coords at, coords size, float* to) {
+  alignas(float) char codes[run_length * sizeof(float)];
+  void* from = run_in_place(v.at, at, size);
+  if (!from) {
+    from = codes;
+    copy(kernels::flat(&from, v.at.order.bytes, size), part(v.at, at, size));
+  }
+  v.codes->read_floats(to, from, size[2] * size[3]);
+}
+inline void write_run(values const& v, coords at, coords size, float const* from) {
+  alignas(float) char codes[run_length * sizeof(float)];
+  void* to = run_in_place(v.at, at, size);
+  if (to) return v.codes->write_floats(to, from, size[2] * size[3]);
+  to = codes;
+  v.codes->write_floats(to, from, size[2] * size[3]);
+  copy(part(v.at, at, size), kernels::flat(&to, v.at.order.bytes, size));
+}
