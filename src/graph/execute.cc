@@ -7,6 +7,7 @@
 #include "include/graph.h"
 #include "include/log.h"
 #include "include/nndebug.h"
+#include "src/transfers/background_ops.h"
 
 nn_mutex& pelk::execution_mutex() {
   static nn_mutex one;
@@ -44,6 +45,7 @@ GraphStatus Graph::compile() {
     entry_ops_.push_back(op);
   };
   add({run_start, this});
+  pelk::read_weights_in_place(run_list);
   for (Op* const op : run_list) {
     pelk::RunItem const item = op->compile();
     if (item.run == pelk::Executable::no_op_function) continue;

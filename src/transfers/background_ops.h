@@ -100,6 +100,11 @@ void run_in_background(Graph& g, Op const& worker, std::vector<Op*>& run_list) {
   g.op_map[wait_id.id] = std::move(wait);
 }
 
+// Fast memory is faster only on the DSP. Here ops read weights where they lie, and nobody copies them, unless
+// the graph has other tensors of their class, as after a spill: these could stand for the same memory. To be
+// called before the ops are compiled.
+void read_weights_in_place(std::span<Op* const> run_list);
+
 // For reading stored graphs; when the library is loaded.
 void register_dma_ops();
 void register_spawn_ops();

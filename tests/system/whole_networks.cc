@@ -1,6 +1,7 @@
 // Networks as they are trained, with random weights: layers that are right one by one must be so in a row,
 // with all that preparation joins, cuts and moves between them.
 #include "kernels/image_gain.h"
+#include "src/transfers/background_ops.h"
 #include "tests/support/checked_network.h"
 #include "tests/support/silence.h"
 
@@ -195,6 +196,28 @@ TEST(WholeNetworksThreaded, WithResiduals) {
     Node const scores = n.connected(mean, 10, codes(-4, 4));
     n.expect_results({within(7, x), within(2, scores), within(4, n.softmax(scores, codes(0, 1)))});
   }
+}
+
+// On this machine. What is stored for any machine still copies them to their place in fast memory.
+TEST(WholeNetworksThreaded, ReadTheirWeightsWhereTheyLie) {
+  Layers n;
+  Node const x = n.convert("TKA_Quantize", n.inputs({{{1, 16, 16, 32}, floats, -1, 1}})[0], codes(-1, 1));
+  n.expect_results({n.convolution(n.convolution(x, {3, 64}, codes(-4, 4)), {3, 32}, codes(-4, 4))}, 1);
+
+  Graph& g = n.client.graph();
+  Bytes const stored = g.stored();
+  int weights = 0;
+  for (Op const* const op : g.run_list) {
+    auto const* const start = dynamic_cast<pelk::StartOp const*>(op);
+    if (!start || start->bundle().size() != 1) continue;
+    auto* const copy = const_cast<Tensor*>(start->bundle().at(0));
+    if (!pelk::is_exactly<cls::SWeights_TCM>(copy)) continue;
+    ++weights;
+    EXPECT_EQ(copy->raw_data(), start->get_input_output(0, true)->raw_data());
+    copy->set_raw_data_despite_danger(g.vtcm.address);
+  }
+  EXPECT_EQ(weights, 2);
+  EXPECT_EQ(g.stored(), stored);
 }
 
 // Down and up again, where each level is joined with what it was on the way down.
