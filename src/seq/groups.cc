@@ -18,7 +18,7 @@ OpSetOrder::OpSetOrder(DPOpGraph const& g, SequencerOptions const& options)
 
 void OpSetOrder::precompute(DPGraph<DPGroupNode> const& groups) {
   constexpr size_t too_many_to_compare = 2000;
-  if (options_.global_sort || !options_.precompute_sort) return;
+  if (options_.global_sort || !options_.precompute_sort()) return;
   uint32_t next = 0;
   for (auto const& g : groups.nodes()) {
     DPOrder members = g->members;
@@ -37,7 +37,7 @@ BatchedOrder OpSetOrder::operator()(DPOrder const& ops, bool honour_spills, bool
   BatchedOrder result;
   if (options_.global_sort)
     by_place(result.order = ops);
-  else if (options_.precompute_sort)
+  else if (options_.precompute_sort())
     result.order = topo_order_of_set(ops, by_place);
   else
     result.order = topo_order_of_set(ops, sort_);

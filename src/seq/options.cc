@@ -97,14 +97,9 @@ void SequencerOptions::apply_graph_options(GraphOptions const& g, uint32_t size)
   inplace_termination_ratio = g.df_inplace_termination_ratio;
   combined_flow = g.combined_df_stcut_flow;
   global_sort = g.df_global_sort;
-  if (g.df_precompute_sort <= 1) {
-    precompute_sort = g.df_precompute_sort;
-  } else {
-    OpSort const sort = one_of(dp_use_heuristic, dp_pin, por_dp, por_dp_low_bw) ? dp_op_sort : op_sort;
-    precompute_sort = sort == sort_nodes_overlap || sort == sort_nodes_overlap_all;
-  }
+  precompute.reset();
+  if (g.df_precompute_sort <= 1) precompute = g.df_precompute_sort;
   dp_largest_branch_first = g.df_dp_largest_branch_first;
-  dp_early_exit = g.df_dp_early_exit;
   max_greedy_perturb = g.df_max_greedy_perturb;
   if (max_greedy_perturb == 0 && one_of(maximal_perturbed_greedy, por_maximal_perturbed))
     max_greedy_perturb = 7;

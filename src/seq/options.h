@@ -51,11 +51,10 @@ struct SequencerOptions {
   ParallelismOptions sv_parallelism = {true, 4, 8, 8, false};  // for a plain order
   RemoveInplace remove_inplace = keep_inplace;
   double inplace_termination_ratio = 0;
-  uint32_t combined_flow = 0;  // 1: the graph's profile may decide for the cut scheduler
-  bool global_sort = false;    // groups keep their ops in one order of the whole graph
-  bool precompute_sort = true;
+  uint32_t combined_flow = 0;      // 1: the graph's profile may decide for the cut scheduler
+  bool global_sort = false;        // groups keep their ops in one order of the whole graph
+  std::optional<bool> precompute;  // see precompute_sort()
   bool dp_largest_branch_first = false;
-  bool dp_early_exit = true;
   uint32_t max_greedy_perturb = 0;
 
   // Unknown words leave a setting as it is.
@@ -63,5 +62,11 @@ struct SequencerOptions {
 
   OpSort group_sort() const {
     return algorithm == dp || algorithm == dp_use_heuristic || algorithm == dp_pin ? dp_op_sort : op_sort;
+  }
+  // Whether the ops of a group get their places once, and not whenever something is tried with them. Left
+  // open, those do that are sorted by what they read, since that takes long.
+  bool precompute_sort() const {
+    OpSort const sort = algorithm == dp ? op_sort : group_sort();
+    return precompute.value_or(sort == sort_nodes_overlap || sort == sort_nodes_overlap_all);
   }
 };

@@ -103,7 +103,7 @@ class Partition {
         order_of_(order_of),
         limit_(options.tcm_limit),
         ops_keep_their_order_(!options.parallelism.enable &&
-                              (options.precompute_sort || options.global_sort)),
+                              (options.precompute_sort() || options.global_sort)),
         place_(end_index, none),
         last_reader_(end_index, none) {
     for (size_t i = 0; i < groups_.size(); ++i)
@@ -255,7 +255,7 @@ class SetPartition {
 
   // Nothing where that would take too long.
   std::optional<Plan> plan() {
-    if (groups_.empty() || groups_.size() > most_groups) return {};
+    if (groups_.empty()) return {};
     std::vector<std::vector<uint64_t>> found(groups_.size() + 1);  // by their number of groups
     found_ = &found;
     best_[0] = {0, 0};
@@ -271,7 +271,7 @@ class SetPartition {
   }
 
  private:
-  static constexpr size_t most_groups = 63, most_runs = 100'000;
+  static constexpr size_t most_runs = 100'000;
   static uint64_t bit(size_t i) { return uint64_t(1) << i; }
 
   struct Way {

@@ -83,6 +83,11 @@ BatchedOrder sequence_by_groups(DPOpGraph& g, SequencerOptions const& options) {
   using Options = SequencerOptions;
   OpSetOrder order_of(g, options);
   DPGraph<DPGroupNode> const groups = build_groups(g, options, order_of);
+  if (options.algorithm == Options::dp && groups.nodes().size() > most_groups_in_any_order) {
+    Options in_one_order = options;
+    in_one_order.algorithm = Options::dp_use_heuristic;
+    return sequence_by_groups(g, in_one_order);
+  }
   if (options.debug) write_groups(groups);
   std::vector<GroupRun> runs;
   switch (options.algorithm) {

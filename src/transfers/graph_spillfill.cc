@@ -5,8 +5,10 @@
 // them. So a tensor has versions: what a spill has left of it, then what each fill makes of the version
 // before. Ops read the last one, which has all blocks; the others only lead from fill to fill.
 #include <algorithm>
+#include <map>
 #include <numeric>
 #include <optional>
+#include <set>
 
 #include "include/fa_alloc.h"
 #include "include/graph.h"
@@ -40,15 +42,16 @@ class SpillFillPass {
   };
   class LiveTensor {
    public:
-    LiveTensor(Version const& first, bool is_flat) : last_use(first.step), flat(is_flat), versions_{first} {}
+    LiveTensor(Version const& first, bool is_flat)
+        : last_use(first.step), flat(is_flat), written_at_(first.step), versions_{first} {}
 
     Version const& present() const { return versions_.front(); }
     std::span<Version const> to_come() const { return std::span(versions_).subspan(1); }
-    bool ended_before(uint32_t step) const { return versions_.size() == 1 && last_use < step; }
 
-    // Drops the versions that have been replaced before the step.
-    void advance_to(uint32_t step) {
+    // Drops the versions that have been replaced before the step, and tells whether the tensor lives then.
+    bool lives_at(uint32_t step) {
       while (versions_.size() > 1 && versions_[1].step < step) versions_.erase(versions_.begin());
+      return written_at_ < step && (versions_.size() > 1 || last_use >= step);
     }
     // The present version, and what the fills before a step make of it.
     pelk::SpilledTensor as_spilled_until(uint32_t step) const {
@@ -76,18 +79,25 @@ class SpillFillPass {
     bool flat;
 
    private:
+    uint32_t written_at_;            // the step
     std::vector<Version> versions_;  // the present one and those to come, by their steps
   };
   struct Idle {
     uint32_t next_use;
     Block* block;
   };
+  using BlockAndTensor = std::pair<uint32_t, uint32_t>;  // their numbers
 
   void survey(Op const&, uint32_t step);
   void go_to(uint32_t step);
-  std::vector<Idle> idle_blocks(uint32_t step) const;
+  std::vector<Idle> idle_blocks(uint32_t step);
+  bool can_go(Block const&, uint32_t step);
   bool is_planned(Idle const&) const;
-  std::vector<LiveTensor*> holders(pelk::BlockSet const&) const;
+  auto holders(Block const& b) const {
+    uint32_t const index = uint32_t(&b - blocks_.data());
+    return std::ranges::equal_range(holders_, index, {}, &BlockAndTensor::first);
+  }
+  std::vector<LiveTensor*> live_holders(std::span<Idle const>, pelk::BlockSet const&, uint32_t step);
   std::vector<Op*> ops_at(std::vector<uint32_t> steps) const;
   GraphStatus relieve_all(double budget);
   GraphStatus relieve(uint32_t step, double budget);
@@ -105,11 +115,12 @@ class SpillFillPass {
   std::vector<uint64_t> in_use_;     // at each step, in bytes
   std::vector<LiveTensor> tensors_;  // in fast memory, by their first step
   pelk::minObj::hashmap<Tensor const*, uint32_t, false> tensor_index_;
-  std::vector<Block> blocks_;  // as the allocator counts them
+  std::vector<Block> blocks_;            // as the allocator counts them
+  std::vector<BlockAndTensor> holders_;  // which tensors have a block; sorted
   std::vector<Block*> by_first_use_;
-  std::vector<LiveTensor*> live_tensors_;
-  std::vector<Block*> live_blocks_;
-  size_t next_tensor_ = 0, next_block_ = 0;  // which do not live yet
+  std::vector<Block*> live_blocks_;       // but for those that are away
+  size_t next_block_ = 0;                 // which doesn't live yet
+  std::multimap<uint32_t, Block*> away_;  // by their next use
   uint32_t next_number_ = 0;
 };
 
@@ -124,6 +135,7 @@ SpillFillPass::SpillFillPass(Graph& g, pelk::SpillPlan const* plan)
       blocks_(g.allocator->blocks().size()) {
   for (uint32_t step = 0; step < ops_.size(); ++step)
     if (!ops_[step]->is_const()) survey(*ops_[step], step);
+  std::ranges::sort(holders_);
   for (Block const* const b : by_first_use_) {  // only the changes for now
     in_use_[b->uses.front()] += b->bytes;
     in_use_[b->uses.back() + 1] -= b->bytes;
@@ -136,9 +148,15 @@ void SpillFillPass::survey(Op const& op, uint32_t step) {
   for (uint32_t i = 0; i < outputs; ++i) {
     auto const* const t = dynamic_cast<LayoutTensor const*>(op.get_input_output(i, false));
     if (!t || !t->def().tcm()) continue;
-    tensor_index_[t] = uint32_t(tensors_.size());
+    uint32_t const index = tensor_index_[t] = uint32_t(tensors_.size());
     tensors_.emplace_back(Version{t, step, next_number_++, nullptr},
                           t->def().layout.storage != LayoutDef::blocked);
+    pelk::MemBlockEnumWrapper note([&](Tensor const*, MemoryClass, std::span<void* const> table) {
+      for (void* const id : table)
+        if (fa::BlockRecord const* const record = graph_.allocator->block(id))
+          holders_.emplace_back(graph_.allocator->index_of(*record), index);
+    });
+    t->enum_memory_blocks(note);
   }
   for (uint32_t i = 0; i < inputs; ++i)
     if (auto const* const known = tensor_index_.find(op.get_input_output(i, true)))
@@ -217,41 +235,35 @@ GraphStatus SpillFillPass::spill_until(F enough, std::span<Idle const> idle, uin
   return 0;
 }
 
-// Brings up to date what lives, and which version of a tensor is the present one.
+// Brings up to date which blocks live and are there.
 void SpillFillPass::go_to(uint32_t step) {
-  for (; next_tensor_ < tensors_.size() && tensors_[next_tensor_].present().step < step; ++next_tensor_)
-    live_tensors_.push_back(&tensors_[next_tensor_]);
   for (; next_block_ < by_first_use_.size() && by_first_use_[next_block_]->uses[0] < step; ++next_block_)
     if (!by_first_use_[next_block_]->pinned) live_blocks_.push_back(by_first_use_[next_block_]);
-  for (LiveTensor* const t : live_tensors_) t->advance_to(step);
-  std::erase_if(live_tensors_, [&](LiveTensor* t) { return t->ended_before(step); });
+  for (; !away_.empty() && away_.begin()->first < step; away_.erase(away_.begin()))
+    live_blocks_.push_back(away_.begin()->second);
   std::erase_if(live_blocks_, [&](Block* b) { return b->uses.back() < step; });
 }
 
+// Flat tensors that share a block but aren't all of it come back apart. So none may be written any more.
+bool SpillFillPass::can_go(Block const& b, uint32_t step) {
+  if (b.last_write < step) return true;
+  uint32_t all = 0, parts = 0;
+  for (auto const& [block, tensor] : holders(b)) {
+    LiveTensor& t = tensors_[tensor];
+    if (!t.flat || !t.lives_at(step) || t.present().tensor->raw_data() != b.id) continue;
+    ++all;
+    parts += pelk::is_part_of_block(*graph_.allocator, *t.present().tensor);
+  }
+  return all < 2 || parts == 0;
+}
+
 // The blocks that were used before the step and will be behind it. Those that are needed last come first.
-std::vector<SpillFillPass::Idle> SpillFillPass::idle_blocks(uint32_t step) const {
-  // Flat tensors that share a block but aren't all of it come back apart. So none may be written any more.
-  struct Holders {
-    uint32_t all = 0, parts = 0;
-  };
-  pelk::minObj::hashmap<void*, Holders, false> flat_tensors;
-  for (LiveTensor const* const t : live_tensors_) {
-    if (!t->flat) continue;
-    Tensor const& flat = *t->present().tensor;
-    Holders& holders = flat_tensors[flat.raw_data()];
-    ++holders.all;
-    holders.parts += pelk::is_part_of_block(*graph_.allocator, flat);
-  }
-  auto const can_go = [&](Block const& b) {
-    auto const* const flat = flat_tensors.find(b.id);
-    return !flat || flat->value.all == 1 || flat->value.parts == 0 || b.last_write < step;
-  };
+std::vector<SpillFillPass::Idle> SpillFillPass::idle_blocks(uint32_t step) {
   std::vector<Idle> idle;
-  for (Block* const b : live_blocks_) {
-    auto const next = std::ranges::lower_bound(b->uses, step);
-    if (next == b->uses.begin() || next == b->uses.end() || *next == step) continue;
-    if (can_go(*b)) idle.push_back({*next, b});
-  }
+  for (Block* const b : live_blocks_)
+    if (auto const next = std::ranges::lower_bound(b->uses, step);
+        next != b->uses.end() && *next != step && can_go(*b, step))
+      idle.push_back({*next, b});
   std::sort(idle.begin(), idle.end(), [](Idle const& a, Idle const& b) {
     return a.next_use != b.next_use ? a.next_use > b.next_use : a.block->id < b.block->id;
   });
@@ -269,10 +281,16 @@ bool SpillFillPass::is_planned(Idle const& idle) const {
 // ---- One group
 
 // The live tensors that have one of the blocks, in the order in which they were made.
-std::vector<SpillFillPass::LiveTensor*> SpillFillPass::holders(pelk::BlockSet const& blocks) const {
+std::vector<SpillFillPass::LiveTensor*> SpillFillPass::live_holders(std::span<Idle const> group,
+                                                                    pelk::BlockSet const& blocks,
+                                                                    uint32_t step) {
+  std::set<uint32_t> candidates;
+  for (Idle const& idle : group)
+    for (auto const& [block, tensor] : holders(*idle.block)) candidates.insert(tensor);
   std::vector<LiveTensor*> all;
-  for (LiveTensor* const t : live_tensors_)
-    if (pelk::holds_any(*t->present().tensor, blocks)) all.push_back(t);
+  for (uint32_t const i : candidates)
+    if (LiveTensor& t = tensors_[i]; t.lives_at(step) && pelk::holds_any(*t.present().tensor, blocks))
+      all.push_back(&t);
   std::ranges::sort(all, {}, [](LiveTensor const* t) { return t->present().number; });
   return all;
 }
@@ -299,7 +317,7 @@ GraphStatus SpillFillPass::spill(std::span<Idle const> group, uint32_t step) {
     request.blocks.insert(idle.block->id);
     concerned.insert(concerned.end(), std::ranges::upper_bound(uses, step), uses.end());
   }
-  std::vector<LiveTensor*> const tensors = holders(request.blocks);
+  std::vector<LiveTensor*> const tensors = live_holders(group, request.blocks, step);
   if (tensors.empty()) return 0;  // nobody reads what they hold now
   for (LiveTensor const* const t : tensors) {
     request.tensors.push_back(t->as_spilled_until(back));
@@ -343,7 +361,9 @@ void SpillFillPass::count_as_away(std::span<Idle const> group, uint32_t step,
     b.id = moved->value;
     b.uses.erase(b.uses.begin(), std::ranges::lower_bound(b.uses, back));
     bytes += b.bytes;
+    away_.emplace(back, &b);
   }
+  std::erase_if(live_blocks_, [&](Block const* b) { return b->uses.front() >= step; });
   for (uint32_t s = step; s < back; ++s) in_use_[s] -= bytes;
 }
 

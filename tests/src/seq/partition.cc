@@ -50,6 +50,7 @@ TEST_F(PartitionTest, MovesNoMoreThanItMust) {
     test::add_random_ops(g, random, 18);
     SequencerOptions options;
     options.tcm_limit = g.most_live_bytes() / 10 * (3 + random() % 8);
+    options.precompute = true;  // so that both plan with the same needs
     DPOpGraph ops(g.graph);
     ops.account_op_memory(options.op_sort);
     ops.collect_source_ops();
