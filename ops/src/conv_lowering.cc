@@ -137,6 +137,16 @@ void groups() {
   Size const outputs = DIM("Weights", 3), of_group = outputs / groups;
   Size const depth = DIM("Weights", 2), inputs = DIM("Activations", 3);
 
+  // Small groups are joined until each has 32 output channels.
+  Tree const joined = typed(
+      "Weights", shaped(gen_Shape(DIM("Weights", 0), DIM("Weights", 1), inputs / (outputs / 32), outputs),
+                        Op("zero_group_weights", "Weights", "Group")));
+  rule(500, conv,
+       groups >= 1 && of_group >= 1 && of_group < 32 && 32 % of_group == 0 && outputs >= 32 &&
+           outputs % 32 == 0 && outputs % groups == 0 && depth * groups == inputs,
+       Op("Grouped_conv_2d", "Activations", joined, "Bias", "Stride", "Pad",
+          gen_ConstScalar_i32(INT(outputs / 32)), "Dilation", "Scale"));
+
   // Each group becomes a convolution of its own.
   auto const of_piece = [&](char const* x) {
     Size const n = DIM(x, 3) / groups;
@@ -151,27 +161,6 @@ void groups() {
        groups >= 1 && inputs >= groups && DIM("*", 3) >= groups && inputs % groups == 0 &&
            DIM("*", 3) % groups == 0,
        OP_ITER(Op("Concat", gen_ConstScalar_i32(3)), "I", 0, groups, piece));
-
-  // Small groups are joined until each has 32 output channels.
-  Tree const joined = typed(
-      "Weights", shaped(gen_Shape(DIM("Weights", 0), DIM("Weights", 1), inputs / (outputs / 32), outputs),
-                        Op("zero_group_weights", "Weights", "Group")));
-  Cond const can_join = groups >= 1 && of_group >= 1 && of_group < 32 && 32 % of_group == 0 &&
-                        outputs >= 32 && outputs % 32 == 0 && outputs % groups == 0 &&
-                        depth * groups == inputs;
-  // Groups of one channel are what a depthwise layer has.
-  Tree const own_filters =
-      typed("Weights",
-            shaped(gen_Shape(DIM("Weights", 0), DIM("Weights", 1), outputs, 1), Op("Reshape", "Weights")));
-  Cond const is_depthwise = groups > 1 && depth == 1 && inputs == groups && outputs == groups;
-  Trees const constants = list("Bias", "Stride", "Pad"), of_channels = list("Dilation", "Scale");
-  for (int const priority : {500, 501}) {  // those with a scale for each channel come later
-    rule(priority, conv, can_join,
-         Op("Grouped_conv_2d", "Activations", joined, constants, gen_ConstScalar_i32(INT(outputs / 32)),
-            of_channels));
-    rule(priority, conv, is_depthwise,
-         Op("TKA_DepthwiseConv_w_scale", "Activations", own_filters, constants, "Group", of_channels));
-  }
   scales_of_channels("GroupedConv2d_w_scale", 501, 501, "Grouped_conv_2d");
 }
 

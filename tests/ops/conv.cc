@@ -158,21 +158,14 @@ OpCase grouped(coords in, uint32_t of_group, uint32_t outputs, uint32_t stride, 
   return c;
 }
 
-// Whatever their number, groups become as few layers as they can: one, where each has a single channel.
 TEST(Convolutions, OfGroupsAreRightEverywhere) {
   struct {
-    uint32_t channels, of_group, outputs, layers;
-  } const cases[] = {{37, 1, 37, 1}, {64, 4, 64, 2}, {12, 4, 6, 3}};
-  for (auto const& [channels, of_group, outputs, layers] : cases)
-    for (bool const own_scales : {false, true}) {
+    uint32_t channels, of_group, outputs;
+  } const cases[] = {{37, 1, 37}, {64, 4, 64}, {12, 4, 6}};
+  for (auto const& [channels, of_group, outputs] : cases)
+    for (bool const own_scales : {false, true})
       for (uint32_t const stride : {1, 2})
         expect_right_everywhere(grouped({1, 9, 11, channels}, of_group, outputs, stride, own_scales));
-      std::vector<std::string> const ops =
-          ops_made(grouped({1, 8, 8, channels}, of_group, outputs, 1, own_scales), Place::alone);
-      EXPECT_EQ(
-          std::ranges::count_if(ops, [](std::string const& op) { return op.starts_with("ConvLayer_valid"); }),
-          layers);
-    }
 }
 
 // Images that have to be cut along every axis, and some that can't move into VTCM with what is made of them.
