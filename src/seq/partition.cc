@@ -6,6 +6,7 @@
 #include <unordered_map>
 
 #include "src/seq/group_report.h"
+#include "src/seq/pinned_partition.h"
 #include "src/seq/subgraphs.h"
 
 namespace {
@@ -338,8 +339,11 @@ std::vector<GroupRun> partition(DPGraph<DPGroupNode> const& groups, uint32_t end
       options.dp_largest_branch_first ? preferred_by_branch(groups) : preferred_by_height(groups);
   if (options.debug && options.algorithm != SequencerOptions::dp)
     write_correlation_dump({preferred.rbegin(), preferred.rend()});
-  Plan const in_order = Partition(backward_order(preferred), end_index, order_of, options).plan();
-  if (options.algorithm == SequencerOptions::dp)
+  Groups const backward = backward_order(preferred);
+  Plan const in_order = Partition(backward, end_index, order_of, options).plan();
+  if (options.algorithm == SequencerOptions::dp_pin && in_order.runs.size() > 1)
+    return pinned_partition(backward, order_of, options).value_or(in_order.runs);
+  if (options.algorithm == SequencerOptions::dp && groups.nodes().size() <= most_groups_in_any_order)
     if (auto const in_any = SetPartition(groups.members(), order_of, options).plan();
         in_any && in_any->cost < in_order.cost)
       return in_any->runs;

@@ -82,4 +82,33 @@ TEST_F(PartitionTest, MovesNoMoreThanItMust) {
   EXPECT_GT(better_in_any_order, 10);
 }
 
+// Runs that are chosen with regard to what stays for the next one need less from main memory than those that
+// are only used so.
+TEST_F(PartitionTest, PinsWhatTheNextRunReads) {
+  Graph const first(2);
+  std::mt19937 random(1);
+  uint64_t moved[2] = {};
+  for (int i = 0; i < 300; ++i) {
+    test::BlockGraph g;
+    test::add_random_ops(g, random, 30);
+    SequencerOptions options;
+    options.tcm_limit = g.most_live_bytes() / 10 * (3 + random() % 6);
+    options.opportunistic_pin = true;
+    for (bool const with_regard : {false, true}) {
+      options.algorithm = with_regard ? SequencerOptions::dp_pin : SequencerOptions::dp_use_heuristic;
+      DPOpGraph ops(g.graph);
+      ops.account_op_memory(options.op_sort);
+      ops.collect_source_ops();
+      sequence_by_groups(ops, options);
+      for (auto const& n : ops.nodes()) {
+        std::set<uint32_t> runs;  // that need it from main memory
+        for (auto const& [reader, edge] : n->successors)
+          if (edge->spilled) runs.insert(reader->subgraph_index);
+        if (!n->is_source && !runs.empty()) moved[with_regard] += (1 + runs.size()) * n->out_bytes;
+      }
+    }
+  }
+  EXPECT_LT(moved[true], moved[false]);
+}
+
 }  // namespace
