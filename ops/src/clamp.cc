@@ -2,6 +2,7 @@
 #include "include/log.h"
 #include "include/op_unit.h"
 #include "include/rule.h"
+#include "internal_includes/real_op.h"
 
 using cls::PlainFloat;
 
@@ -18,8 +19,7 @@ int clamp_impl(T& out, T const& in, T const& clip_min, T const& clip_max) {
     log_line("tarsine/ops/src/clamp:30:clamp: lo %f not < hi %f\n", clamp.low, clamp.high);
     return -1;
   }
-  auto const to = front(out, in);
-  return to ? pointwise(*to, clamp, in) : status::error;
+  return same_extents(out, in) ? in_real_numbers(out, clamp, in) : status::error;
 }
 
 // The codes of the limits, in an encoding like that of what is clamped.

@@ -60,7 +60,8 @@ int fastprelu_scalegen(Int32& out, Tensor const& alpha, Tensor const& step_in, T
   kernels::view const words = view_of(out);
   uint32_t const slopes = view_of(alpha).size[3];
   if (slopes != 1 && slopes != words.size[3]) return status::error;
-  float const above = value(step_in) / (value(step_out) * std::ldexp(1.0f, int(value(shift)))) * 0x1p15f;
+  float const above =
+      value(step_in) / (value(step_out) * std::ldexp(1.0f, kernels::to_int(value(shift)))) * 0x1p15f;
   auto const cut_off = [](float x) { return kernels::to_int(std::trunc(x)); };
   for (uint32_t c = 0; c < words.size[3]; ++c) {
     float const below = above * -value(alpha, {0, 0, 0, slopes == 1 ? 0 : c});

@@ -189,6 +189,7 @@ TEST(Reshapes, RefuseOperandsThatDoNotFit) {
   auto const two_rows = [](uint32_t from) {
     return [=](Client& n, uint32_t x) { return Ids{x, n.shape({0, from, 0, 0}), n.shape({1, 2, 8, 1})}; };
   };
+  auto const clamped = [](Client& n, uint32_t x) { return Ids{x, n.scalar(0), n.scalar(1)}; };
   auto const resized = [](Client& n, uint32_t x) { return Ids{x, n.integer(0), n.integer(0)}; };
   for (DType const type : {bytes, numbers, DType::Float32}) {
     SCOPED_TRACE(int(type));
@@ -215,6 +216,8 @@ TEST(Reshapes, RefuseOperandsThatDoNotFit) {
     EXPECT_FALSE(refuses("TKA_BatchToSpace", type, uncropped(1, 1), small));
     EXPECT_TRUE(refuses("TKA_BatchToSpace", type, uncropped(1, 1), {1, 8, 9, 1}));
     EXPECT_TRUE(refuses("TKA_BatchToSpace", type, uncropped(0, 0), small));
+    EXPECT_FALSE(refuses("Clamp", type, clamped, small));
+    EXPECT_TRUE(refuses("Clamp", type, clamped, {1, 8, 9, 1}));
     EXPECT_FALSE(refuses("Slice_shape", type, two_rows(6), {1, 2, 8, 1}));
     EXPECT_TRUE(refuses("Slice_shape", type, two_rows(7), {1, 2, 8, 1}));
     for (char const* const op : {"TKA_ResizeBilinear", "TKA_ResizeNearestNeighbor"})
