@@ -141,7 +141,8 @@ std::vector<int32_t> axes_in(Context c, OpRef list) {
   std::vector<int32_t> axes;
   for (int i = 0; i < listed; ++i) {
     std::optional<double> const given = c.const_element(list, i);
-    if (!given) break;
+    if (!given && length == 0) break;  // a list without elements
+    if (!given) throw std::range_error("axes of a reduction are no constant");
     if (!(*given >= -4 && *given <= 3)) {
       log_line(
           "tarsine/ops/src/reduce:219:Axis value %d is output of range. Must be in the range -4 < axis < 4\n",

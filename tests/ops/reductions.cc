@@ -87,6 +87,17 @@ TEST(Reductions, MeansOfVeryLargeImages) {
   }
 }
 
+// Without axes, each element would be normalised by itself.
+TEST(Reductions, RefuseAxesThatAreNoConstant) {
+  coords const size = {1, 4, 4, 8}, one = {1, 1, 1, 1};
+  Client n;
+  std::vector<uint32_t> const in =
+      n.nodes("Input", {}, {n.def(size, DType::Float32), n.def(one, DType::Int32)});
+  uint32_t const epsilon = n.constant<float>(n.def(one, DType::Float32), {1});
+  n.output({n.node("TKA_L2Norm", {in[0], in[1], epsilon}, size, DType::Float32)});
+  EXPECT_NE(n.prepare(), 0);
+}
+
 TEST(Reductions, OpsWithTheirOwnNames) {
   coords const size = {1, 3, 4, 5}, row = {1, 3, 1, 5};
   auto const product = [](Nodes const& x, coords c) {
