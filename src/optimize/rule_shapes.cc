@@ -203,6 +203,14 @@ static bool nearly_same_numbers(OutputDef const& from, OutputDef const& to) {
   return same_numbers(from, to) || (from.zero_offset == to.zero_offset && ratio > least && ratio < most);
 }
 
+// The numbers from the first code to the last.
+static std::pair<double, double> range_of(OutputDef const& d) {
+  bool const has_sign = d.dtype == QInt8 || d.dtype == QInt16 || d.dtype == QInt32;
+  double const codes = std::exp2(8 * element_size(d.dtype)), first = has_sign ? -codes / 2 : 0;
+  auto const number = [&](double code) { return (code - d.zero_offset) * d.stepsize; };
+  return {number(first), number(first + codes - 1)};
+}
+
 bool same_encoding(OutputDef const& a, OutputDef const& b) {
   return a.dtype == b.dtype && (!is_quantized(a.dtype) || same_numbers(a, b));
 }
@@ -219,10 +227,9 @@ Cond clamped_by_encoding(Ref x, Real min, Real max) {
   return [=](Context c) {
     OutputDef const& d = c.outdef(x(c));
     if (!is_quantized(d.dtype) || !(d.stepsize > 0)) return false;
-    bool const has_sign = d.dtype == QInt8 || d.dtype == QInt16 || d.dtype == QInt32;
-    double const codes = std::exp2(8 * element_size(d.dtype)), lowest = has_sign ? -codes / 2 : 0;
-    auto const code = [&](double limit) { return limit / d.stepsize + d.zero_offset; };
-    return code(min(c)) <= lowest + 0.5 && code(max(c)) >= lowest + codes - 1.5;
+    auto const [least, most] = range_of(d);
+    double const rounding = d.stepsize / 2;
+    return min(c) <= least + rounding && max(c) >= most - rounding;
   };
 }
 
@@ -264,14 +271,24 @@ void requantize_behind(Tree const& op) {
   rule(2015, op, has_codes(in) && has_codes("*") && !can_stand_for(in, "*"), Op("Requantize", typed(in, op)));
 }
 
+// Whether codes reach further than others did that may be what is left of a clamp: from 0 on of a Relu, up to
+// 6 of a Relu6, from -1 to 1 of a Relu1.
+static bool leaves_clamp(OutputDef const& from, OutputDef const& to) {
+  auto const [least, most] = range_of(from);
+  auto const [new_least, new_most] = range_of(to);
+  double const rounding = from.stepsize / 2;
+  auto const is = [=](double end, double limit) { return std::abs(end - limit) <= rounding; };
+  return (new_least < least - rounding && (is(least, 0) || is(least, -1))) ||
+         (new_most > most + rounding && (is(most, 6) || is(most, 1)));
+}
+
 OpRef requantized(Replacement& r, OpRef x, OutputDef const& like) {
   OpDef const& op = r.opdef(x);
   OutputDef d = op.output;
   if (same_numbers(d, like)) return x;
-  // Code 0 may be what is left of a Relu.
-  bool const clamps = d.zero_offset == 0 && like.zero_offset != 0;
   d.zero_offset = like.zero_offset;
   d.stepsize = like.stepsize;
+  bool const clamps = leaves_clamp(op.output, d);
   OpDef const as = op.make_output_exemplar(nullptr, &d);
   if (clamps || ops_with_fixed_encoding().contains(op.name)) return r.gen_node("Requantize", {x}, as);
   return r.gen_node(op.name, op.inputs, as);

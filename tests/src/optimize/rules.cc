@@ -344,8 +344,11 @@ TEST(Rules, ProducersMakeTheEncoding) {
   EXPECT_EQ(rewritten(of("Sum"), {4, QUint8, image.max_sizes, 0, NAN}), "Reshape(Sum(x))");  // once
   EXPECT_TRUE(std::isnan(step_of_input()));
   EXPECT_EQ(rewritten(Op("Reshape"), finer), "Reshape");
-  // Code 0 may do the work of a Relu.
+  // The first code may do the work of a Relu, and the last that of a Relu6.
   EXPECT_EQ(rewritten(of("Sum"), {4, QUint8, image.max_sizes, 100, 1}), "Reshape(Requantize(Sum(x)))");
+  Tree const up_to_6 = Op("Reshape", encoded(QUint8, 0, 6 / 255.0f, Op("Sum", "x")));
+  EXPECT_EQ(rewritten(up_to_6, {4, QUint8, image.max_sizes, 0, 1 / 32.0f}), "Reshape(Requantize(Sum(x)))");
+  EXPECT_EQ(rewritten(up_to_6, {4, QUint8, image.max_sizes, 0, 1 / 64.0f}), "Reshape(Sum(x))");
 }
 
 void folded_clamps() {
