@@ -203,19 +203,20 @@ void cut_for_outputs() {
       Band{input_column * ROUNDUP(channels, 32), false, 0, 0}.channels();  // nothing is written
   rule(2004, Op("*Output", conv, "sel"), outputs > pieces && !half_floats && sees_all_channels,
        Op("*Output", like("Conv", marked), "sel"));
-  split(2004, marked, 1, TILE_HEIGHT, {{"Activations", rows_read}});
+  split(2004, marked, 1, TILE_HEIGHT, {{"Activations", rows_read}}, covered("Activations"));
   rule(2005, marked, ALWAYS, Op("ConvLayer_valid", layer));
 }
 
+// A layer that its image doesn't cover stays in one piece: what such a piece reads can be any number of rows.
 void cut_into_rows() {
   for (char const* const name : {"ConvLayer_valid_relu", "ConvLayer_valid_relu6", "ConvLayer_valid",
                                  "DepthwiseConvLayer_valid", "DepthwiseConvLayer_valid_relu"})
-    split(2008, Op(name, layer), 1, TILE_HEIGHT, {{"Activations", rows_read}});
+    split(2008, Op(name, layer), 1, TILE_HEIGHT, {{"Activations", rows_read}}, covered("Activations"));
 
   Tree const under_dilated =
       AUTOSPLIT_SLICE("Activations", conv_split_start_valid("I", "Activations", "Weights", "Stride"),
                       conv_split_size_valid_dil("I", "Activations", "Weights", "Stride", "Dilation"));
-  split(2008, dilated, 1, TILE_HEIGHT, {{"Activations", under_dilated}});
+  split(2008, dilated, 1, TILE_HEIGHT, {{"Activations", under_dilated}}, covered("Activations"));
 
   auto const from = [](Size row) { return gen_Shape(0, row, 0, 0); };
   Tree const of_phases = gen_Shape(images, SIZE("I") - 1 + (filter_rows + 1) / 2, columns, channels);
@@ -244,7 +245,7 @@ void cut_into_columns() {
     Tree const columns_read =
         AUTOSPLIT_SLICE("Activations", gen_Shape(0, 0, START("I") * stride, 0),
                         gen_Shape(images, rows, (SIZE("I") - 1) * stride + width_of_filter, channels));
-    split(2009, op, 2, piece, {{"Activations", columns_read}}, too_large);
+    split(2009, op, 2, piece, {{"Activations", columns_read}}, too_large && covered("Activations"));
   };
   for (char const* const name :
        {"ConvLayer_valid", "DepthwiseConvLayer_valid", "DepthwiseConvLayer_valid_relu"})

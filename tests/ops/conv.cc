@@ -42,10 +42,12 @@ TEST(Convolutions, AreRightEverywhere) {
   Layer const strided = {{1, 9, 17, 40}, {2, 3, 40, 7}, {1, 4, 5, 7}, 2, 3};
   Layer const beyond = {{1, 5, 6, 3}, {3, 3, 3, 4}, {1, 5, 6, 4}};  // taps past the edge don't count
   Layer const far_beyond = {{1, 12, 13, 5}, {9, 9, 5, 33}, {1, 12, 13, 33}},
-              strided_beyond = {{1, 9, 9, 40}, {3, 3, 40, 33}, {1, 5, 5, 33}, 2, 2};
+              strided_beyond = {{1, 9, 9, 40}, {3, 3, 40, 33}, {1, 5, 5, 33}, 2, 2},
+              mostly_beyond = {{1, 12, 13, 5}, {3, 3, 5, 33}, {1, 12, 11, 33}, 65536, 1};
   Layer const groups = {{1, 6, 16, 64}, {3, 3, 32, 64}, {1, 4, 14, 64}},
               large_groups = {{1, 6, 16, 64}, {3, 3, 48, 64}, {1, 4, 14, 64}};
-  for (Layer const& l : {square, strided, beyond, far_beyond, strided_beyond, groups, large_groups}) {
+  for (Layer const& l :
+       {square, strided, beyond, far_beyond, strided_beyond, mostly_beyond, groups, large_groups}) {
     expect_right_everywhere(layer("ConvLayer_valid", l, floats, floats, floats));
     expect_right_everywhere(layer("ConvLayer_valid", l, halves, halves, halves));
     OpCase codes = layer("ConvLayer_valid", l, finer_words, weight_codes, long_sums);
