@@ -31,9 +31,19 @@ inline bool contains(values const& v, coords start, coords size) {
   return true;
 }
 
-// The first elements of `out` along each axis, as many as `in` has; nothing where there are not so many.
+// Every element becomes 0.
+inline void clear(values const& out) {
+  uint32_t zero = 0;
+  void* one = &zero;
+  out.codes->write_float(one, 0);
+  copy(out.at, kernels::flat(&one, out.at.order.bytes, {1, 1, 1, 1}));
+}
+
+// The first elements of `out` along each axis, as many as `in` has, for an op that has a result only for
+// these: the others become 0. Nothing where there are not so many.
 inline std::optional<values> front(values const& out, values const& in) {
   if (!contains(out, {}, in.at.size)) return std::nullopt;
+  if (out.at.size != in.at.size) clear(out);
   return part(out, {}, in.at.size);
 }
 
@@ -70,13 +80,16 @@ template <class F> kernels::tabulated table_of(Interface const& out, F f, Interf
   return kernels::tabulated([&](uint8_t code) { return codes[code]; });
 }
 
-template <class F, std::same_as<values>... In> void compute_real(values out, F f, In... in) {
-  if ((empty(in.at) || ...)) return;
+template <class F, std::same_as<values>... In> int compute_real(values out, F f, In... in) {
+  if ((empty(in.at) || ...)) return empty(out.at) ? 0 : status::error;
   if constexpr (sizeof...(in) == 1)
-    if (out.at.order.bytes == 1 && ((in.at.order.bytes == 1) && ...))
-      return each(out.at, table_of(*out.codes, f, *in.codes...), in.at...);
+    if (out.at.order.bytes == 1 && ((in.at.order.bytes == 1) && ...)) {
+      each(out.at, table_of(*out.codes, f, *in.codes...), in.at...);
+      return 0;
+    }
   join_rows(out.at, in.at...);
   compute(out.at, f, RealOperand(out), RealOperand({repeated(in.at, out.at.size), in.codes})...);
+  return 0;
 }
 
 }  // namespace pelk
@@ -84,10 +97,9 @@ template <class F, std::same_as<values>... In> void compute_real(values out, F f
 // ---- Whole tensors. Each function returns the status of the op, and writes nothing where that is not 0.
 
 // out = f(in...) in real numbers. Where the extents of an axis differ, an input's first element there serves
-// all. It cannot fail.
+// all. An error where an input has none.
 template <class F, class... In> int pointwise(values const& out, F f, In const&... in) {
-  pelk::compute_real(out, f, values(in)...);
-  return 0;
+  return pelk::compute_real(out, f, values(in)...);
 }
 
 // Four ways of out = in. Where both encodings are equal it is a copy, bit by bit, else the numbers are
@@ -102,8 +114,7 @@ inline int assign_repeated(values const& out, values const& in) {
   return 0;
 }
 
-// Each element goes to its own coordinates, and the rest of `out` stays as it is. An error where `out` is
-// shorter.
+// Each element goes to its own coordinates, and the rest of `out` becomes 0. An error where `out` is shorter.
 inline int assign_front(Tensor& out, Tensor const& in) {
   auto const to = front(out, in);
   return to ? assign_repeated(*to, in) : status::error;
@@ -117,14 +128,15 @@ template <class Lane> int assign_codes(Tensor& out, Lane const& lane, Tensor con
   return 0;
 }
 
-// Under other extents: the elements keep their order, the last axis fastest. An error where `out` has fewer.
-// Throws std::runtime_error where a rank is not 4.
+// Under other extents: the elements keep their order, the last axis fastest, and what is left of `out`
+// becomes 0. An error where `out` has fewer. Throws std::runtime_error where a rank is not 4.
 inline int assign_reshaped(Tensor& out, Tensor const& in) {
   auto const elements = [](Tensor const& t) {
     auto const [b, h, w, d] = t.get_dims_4();
     return uint64_t(b) * h * w * d;
   };
   if (elements(out) < elements(in)) return status::error;
+  if (elements(out) > elements(in)) clear(out);
   pelk::tensor_copy_4d(out, in);
   return 0;
 }

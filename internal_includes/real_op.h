@@ -23,7 +23,6 @@ template <class F, class... In> int in_real_numbers(values const& out, F f, In c
   };
   auto const run = [&](auto const&... v) -> int {
     if (is_float(out) && (is_float(v) && ...)) return each_element(out.at, f, v.at...);
-    if (!empty(out.at) && (empty(v.at) || ...)) return status::error;
     return pointwise(out, f, v...);
   };
   return run(values(in)...);

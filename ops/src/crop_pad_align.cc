@@ -43,7 +43,7 @@ template <class T> int maxpool_PDN(T& out, T const& in) {
   coords size = view_of(out).size;
   if (!has_pixels(out, size) || size[2] > UINT32_MAX / 2) return 255;
   size[2] *= 2;
-  if (!has_pixels(in, size)) return 255;
+  if (!has_pixels(in, size) || view_of(in).size[3] < size[3]) return 255;
   kernels::max_of_pairs(view_of(out), view_of(in));
   return 0;
 }

@@ -50,7 +50,7 @@ int input_impl(T& out, Shape4 const& selector, Shape4 const&, Shape4 const&, Gra
   return in ? assign_reshaped(out, *in) : 255;
 }
 
-// A band of whole rows. Rows of the output that lie above or below the input are left as they are.
+// A band of whole rows. Whatever of the output lies above or below the input, or beside the band, becomes 0.
 template <class T, class In>
 int Input_ContiguousSlice_dma(T& out, Shape4 const& before, Shape4 const& start, Shape4 const& size,
                               Shape4 const& selector, Shape4 const&, Shape4 const& extents, Graph& g) {
@@ -59,10 +59,11 @@ int Input_ContiguousSlice_dma(T& out, Shape4 const& before, Shape4 const& start,
   int64_t const top = int64_t(start.dims[1]) - before.dims[1], height = extents.dims[1];
   int64_t const first = std::clamp<int64_t>(top, 0, height);
   int64_t const end = std::clamp<int64_t>(top + size.dims[1], first, height);
+  coords const band = {size.dims[0], uint32_t(end - first), size.dims[2], extents.dims[3]};
+  if (band != view_of(out).size) clear(out);
   if (first == end) return 0;
 
   coords const from = {start.dims[0], uint32_t(first), 0, 0}, to = {0, uint32_t(first - top), 0, 0};
-  coords const band = {size.dims[0], uint32_t(end - first), size.dims[2], extents.dims[3]};
   if (!contains(*in, from, band) || !contains(out, to, band)) return 255;
   return start_transfer(g.dma, part(out, to, band), part(*in, from, band));
 }
@@ -72,7 +73,10 @@ template <class T, class In, class Pad>
 int Input_SlicePad_impl(T& out, Shape4 const& before, Shape4 const& start, Shape4 const& size, Pad const& pad,
                         Shape4 const& selector, Shape4 const&, Shape4 const& extents, Graph const& g) {
   std::optional<values> const in = graph_input(g, selector, extents);
-  if (in && size.dims[0] == 0) return 0;
+  if (in && size.dims[0] == 0) {
+    clear(out);
+    return 0;
+  }
   if (!in || size.dims != view_of(out).size) return 255;
   uint32_t element;
   if constexpr (std::is_same_v<Pad, cls::Int32>)

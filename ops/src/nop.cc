@@ -3,7 +3,10 @@
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
 
-template <class Out, class In> int nop_impl(Out& out, In const& in) { return assign_reshaped(out, in); }
+template <class Out, class In> int nop_impl(Out& out, In const& in) {
+  if (empty(view_of(in))) clear(out);  // a shape has extents, but no elements
+  return assign_reshaped(out, in);
+}
 
 // The same codes, whatever the output takes them to mean.
 template <class Out, class In> int null_requant_impl(Out& out, In const& in) {

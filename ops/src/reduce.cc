@@ -85,8 +85,11 @@ int reduce_sum_inner_impl(PlainFloat& out, PlainFloat const& in, Int32 const&) {
   reduce(out, in, 0.0f, adding<Sum>, Sum::done);
   return 0;
 }
-// A reserved name: the output stays as it is.
-int reduce_sum_impl(PlainFloat&, PlainFloat const&, Int32 const&) { return 0; }
+// A reserved name, which sums nothing.
+int reduce_sum_impl(PlainFloat& out, PlainFloat const&, Int32 const&) {
+  clear(out);
+  return 0;
+}
 
 int moments_inner_impl(PlainFloat& mean, PlainFloat& variance, PlainFloat const& in, Int32 const&) {
   if (!is_reduction(view_of(mean), view_of(in)) || view_of(variance).size != view_of(mean).size)

@@ -21,10 +21,12 @@ template <class Out, class In> int data_prepare(Out& out, In const& in, Graph co
   return 0;
 }
 
-// Weights and biases, as they lie in storage. The transfer goes on when the op is done.
+// Weights and biases, as they lie in storage. The transfer goes on when the op is done. Behind the last of
+// them everything is 0.
 template <class Out, class In> int data_prepare_dma(Out& out, In const& in, Graph const& graph) {
-  size_t const bytes = in.total_storage_bytes();
-  if (bytes > out.total_storage_bytes()) return 255;
+  size_t const bytes = in.total_storage_bytes(), room = out.total_storage_bytes();
+  if (bytes > room) return 255;
+  std::memset(static_cast<char*>(out.raw_data()) + bytes, 0, room - bytes);
   bool const constant = in.shape().flags & uint16_t(pelk::ShapeFlag::persistent);
   graph.dma.do_memcpy(out.raw_data(), in.raw_data(), bytes, constant ? uint32_t(pelk::dma_bypass_src) : 0);
   return 0;

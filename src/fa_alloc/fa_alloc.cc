@@ -59,9 +59,14 @@ void FancyAllocator::allocate_n(void** blocks, uint32_t n, size_t size, uint32_t
                                 MemoryClass mem_class, uint32_t flags) {
   if (mode_ > DirectDDR) return;
   if (flags & uncached) mem_class = MemoryClass::Uncached;
-  checked_size(n * size);  // of one tensor: refused before each of its blocks has a record
+  uint32_t const bytes = checked_size(n * size);  // refused before each of its blocks has a record
+  // What is larger than all fast memory will be refused for that, with its size. One record says so as well
+  // as a million.
+  bool const hopeless =
+      mode_ == Plan && mem_class == MemoryClass::TCM && owner.vtcm.size > 0 && bytes > owner.vtcm.size;
+  void* const whole = hopeless ? new_block(bytes, alignment, mem_class) : nullptr;
   for (void*& slot : std::span(blocks, n)) {
-    if (!slot) slot = new_block(checked_size(size), alignment, mem_class);
+    if (!slot) slot = whole ? whole : new_block(checked_size(size), alignment, mem_class);
     BlockRecord* const record = mode_ == Plan ? nullptr : block(slot);
     if (!record) continue;
     if (mode_ == DirectDDR)

@@ -1,4 +1,6 @@
 // Networks as they are stored: prepared, or as their definitions.
+#include <set>
+
 #include "include/op_unit.h"
 #include "tests/fuzz/sound_ops.h"
 #include "tests/fuzz/targets.h"
@@ -167,6 +169,25 @@ std::shared_ptr<Graph> read(Input stored, bool is_prepared) {
   return g && g->get_status() == 0 ? g : nullptr;
 }
 
+// Fills all that ops write to, as others may have left it.
+void fill_memory(Graph const& g, std::byte old) {
+  auto const each_block = [](Tensor const* t, auto f) {
+    Tensor::tensor_blockinfo info;
+    if (dynamic_cast<LayoutTensor const*>(t)) t->clone_util(nullptr, nullptr, &info);
+    for (void* const block : std::span(info.src_blocks, info.nblocks))
+      if (block && block != pelk::absent_block) f(block, info.blocksize);
+  };
+  std::set<void const*> constants;  // an op may hand one on where it lies
+  for (auto const& [id, op] : g.op_map)
+    if (op->is_const())
+      each_block(op->get_input_output(0, false), [&](void* block, size_t) { constants.insert(block); });
+  for (Op const* const op : g.run_list)
+    for (uint32_t i = 0; i < op->num_inputs_outputs().outputs; ++i)
+      each_block(op->get_input_output(i, false), [&](void* block, size_t bytes) {
+        if (!constants.contains(block)) std::memset(block, int(old), bytes);
+      });
+}
+
 bool take_network(Input stored) {
   std::shared_ptr<Graph> const g = read(stored, true);
   if (g) run(*g, std::byte(0));
@@ -195,7 +216,7 @@ bool has_large_tensor(Graph const& g) {
 
 bool prepare_and_run(Graph& g) {
   if (has_large_tensor(g) || failed(g.prepare())) return false;
-  run(g, std::byte(0));
+  if (leaves_old_bytes(g)) std::abort();
   Bytes stored;
   try {
     stored = g.stored();
@@ -205,8 +226,12 @@ bool prepare_and_run(Graph& g) {
 }
 
 bool leaves_old_bytes(Graph& g) {
-  auto const results = run(g, std::byte(0));
-  return results && run(g, std::byte(0xBE)) != results;
+  auto const run_on = [&](std::byte old) {
+    fill_memory(g, old);
+    return run(g, old);
+  };
+  auto const results = run_on(std::byte(0));
+  return results && run_on(std::byte(0xBE)) != results;
 }
 
 Target const stored_networks = {"stored_networks", prepared_networks, take_network};

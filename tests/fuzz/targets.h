@@ -22,10 +22,10 @@ extern Target const confused_clients;  // who set any option to any text, and ap
 inline Target const* const targets[] = {&stored_networks, &stored_definitions, &recordings, &remote_calls,
                                         &confused_clients};
 
-// Prepares a graph, runs it and stores it; whether it could be prepared. Ends the process where what was
-// stored can't be read. Graphs with large tensors are passed over.
+// Prepares a graph, runs it and stores it; whether it could be prepared. Ends the process where a run leaves
+// old bytes in its results, or what was stored can't be read. Graphs with large tensors are passed over.
 bool prepare_and_run(Graph&);
-// Whether a run of a prepared graph succeeds without writing all of its results.
+// Whether the results of a prepared graph depend on what its memory, or theirs, held before.
 bool leaves_old_bytes(Graph&);
 
 }  // namespace fuzz

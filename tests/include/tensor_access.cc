@@ -42,20 +42,26 @@ TEST(TensorAccess, TakesWeightsLikeAnyTensor) {
   }
 }
 
-// What of `out` lies outside stays as it is.
+// What of `out` lies outside becomes 0, in any encoding: it may hold somebody else's bytes.
 TEST(TensorAccess, CopiesOnlyWhatFits) {
   test::Tensors t;
-  auto &in = t.make<PlainFloat>({1, 2, 1, 3}), &out = t.make<PlainFloat>({1, 2, 4, 5});
-  std::vector<float> before;
-  test::each_coords({1, 2, 4, 5}, [&](coords c) { before.push_back(value(out, c)); });
-  EXPECT_EQ(assign_front(in, out), status::error);
-  EXPECT_EQ(assign_repeated(out, in), status::error) << "3 channels for 5";
-  ASSERT_EQ(assign_front(out, in), 0);
-  auto old = before.begin();
-  test::expect_values(out, [&](coords c) {
-    float const untouched = *old++;
-    return contains(in, c, {1, 1, 1, 1}) ? value(in, c) : untouched;
-  });
+  coords const size = {1, 2, 1, 3}, larger = {1, 2, 4, 5};
+  auto& in = t.make<PlainFloat>(size);
+  EXPECT_EQ(assign_front(in, t.make<PlainFloat>(larger)), status::error);
+  EXPECT_EQ(assign_reshaped(in, t.make<PlainFloat>(larger)), status::error);
+  EXPECT_EQ(assign_repeated(t.make<PlainFloat>(larger), in), status::error) << "3 channels for 5";
+  EXPECT_EQ(pointwise(in, std::identity(), t.make<PlainFloat>({1, 0, 1, 3})), status::error);
+
+  for (pelk::TensorKind const* const kind : {&tensor_kind<PlainFloat>, &tensor_kind<QUint8Crouton>}) {
+    auto &front = t.make(*kind, larger, {1, 7}), &reshaped = t.make(*kind, larger, {1, 7});
+    ASSERT_EQ(pointwise(
+                  in, [](float) { return 3.0f; }, in),
+              0);
+    ASSERT_EQ(assign_front(front, in), 0);
+    test::expect_values(front, [&](coords c) { return contains(in, c, {1, 1, 1, 1}) ? 3.0f : 0.0f; });
+    ASSERT_EQ(assign_reshaped(reshaped, in), 0);
+    test::expect_values(reshaped, [](coords c) { return c[1] == 0 && c[2] * 5 + c[3] < 6 ? 3.0f : 0.0f; });
+  }
 }
 
 }  // namespace

@@ -51,6 +51,17 @@ TEST_F(FancyAllocator, BlocksAreNumbersUntilTheyHaveAPlace) {
   EXPECT_EQ(address(uncached), nullptr) << "no place yet";
 }
 
+// Or a few bytes of a client could ask for gigabytes of records, before the graph is refused.
+TEST_F(FancyAllocator, ATensorLargerThanFastMemoryTakesOneRecord) {
+  graph.vtcm.size = 8192;
+  for (size_t const n : {4, 5}) {
+    std::vector<void*> blocks(n);
+    allocator.allocate_n(blocks.data(), n, 2048, 2048, MemoryClass::TCM, 0);
+    EXPECT_EQ(blocks[0] == blocks[1], n == 5);
+    EXPECT_EQ(allocator.block_size(blocks[0]), n == 5 ? 5 * 2048 : 2048);
+  }
+}
+
 TEST_F(FancyAllocator, ModesChangeOnlyWhereThatMakesSense) {
   struct {
     Allocator::Mode from, asked, to;
