@@ -111,6 +111,13 @@ template <int step, int begin, int end, int N>
   }
 }
 
+// Many weights come from far away. So while some are in use, those of the next channels are asked for: by the
+// tiles at the ends of rows, each for a part. In wide images few tiles spend time on this; they have few
+// weights.
+[[gnu::always_inline]] inline void fetch(int8_t const* from, unsigned bytes) {
+  for (unsigned i = 0; i < bytes; i += 64) __builtin_prefetch(from + i);
+}
+
 // Some rows and columns of the input.
 struct Area {
   unsigned top, bottom, left, right;
@@ -127,6 +134,7 @@ template <layout const& L> struct Pass {
   unsigned slices;
   Area filled;  // the input is blank outside
   int8_t const* weights;
+  size_t stream;  // bytes from these weights to those of the next channels
   std::conditional_t<planes<L> == 1, Scale8, Scale16> scale;
 };
 
@@ -159,6 +167,7 @@ template <layout const& L, unsigned R, unsigned C>
       for (unsigned r = 0; r < R; ++r)
         find<L, C>(plane + r * width, bytes + r * C * 128, row_of<L>(in, tap->entry, y + r), x);
       unsigned const used = std::min(quads, tap->quads);
+      if constexpr (C < tile_width<L>) fetch(chunk + pass.stream + spot.y % 4 * 256, std::min(R, 4u) * 256);
       if (narrow && x < pass.filled.left)
         multiply<step<L>, 1, R * width>(sum, plane, chunk, used);
       else if (narrow && x + C > pass.filled.right)
@@ -238,7 +247,7 @@ void convolve(block_view const& out, block_view const& in, int8_t const* weights
       if (convolve_specially<L>(out, in, g, group_weights, scales, f)) continue;
     if (!area) area = filled<L>(out, in, f);
     for (unsigned c = 0; c < 32; c += channels_together) {
-      Pass<L> pass(in, f, slices, *area, group_weights + c * 4, {scales, c, reach});
+      Pass<L> pass(in, f, slices, *area, group_weights + c * 4, stream, {scales, c, reach});
       if (f.own_slice) pass.in.blocks += g * f.entries;
       for (unsigned y = 0; y < out.height; y += rows<L>)
         for (unsigned x = 0; x < out.width; x += tile_width<L>)
