@@ -283,11 +283,13 @@ namespace {
 Cond usable(char const* weights) {
   return DTYPE(weights) == QUint8 || (DTYPE(weights) == QInt8 && ZERO_OFFSET(weights) == 0);
 }
+// The weights of the fewest outputs that are computed at once.
+Resident const fewest_weights = {"Weights", flats, {1, 1, 32, DIM("Weights", 3)}};
 // The products that end in "MatMul_u8_x8".
 Cond taken() {
   Cond const sums = (DTYPE("*") == QInt16 || DTYPE("*") == QInt32) && ZERO_OFFSET("*") == 0;
   return DTYPE("Input") == QUint8 && DIM("Input", 3) % 4 == 0 && usable("Weights") &&
-         (DTYPE("*") == QUint8 || sums);
+         (DTYPE("*") == QUint8 || sums) && fits_vtcm({fewest_weights});
 }
 Size const outputs = DIM("Weights", 2), length = DIM("Weights", 3);
 Tree vector_of(Size n, Tree x) { return shaped(gen_Shape(1, 1, 1, n), x); }
@@ -334,7 +336,8 @@ void matmul_opt_rules() {
             {{"Weights", CHANGEDIM_SLICE("Weights", "I", 2)}, "Bias"}, taken());
 
     // It runs where its activations are.
-    Cond const fits = taken() && DTYPE("*") != QInt32 && 4 * DIM("*", 2) * DIM("*", 3) <= VTCM_SIZE / 2;
+    Cond const fits = taken() && DTYPE("*") != QInt32 && 4 * DIM("*", 2) * DIM("*", 3) <= VTCM_SIZE / 2 &&
+                      fits_vtcm({{"Input", flats}, fewest_weights});
     rule(4010, Op(name, Op(croutons.out_of, "Input"), "Weights", bias), fits, Op(flats.out_of, product));
     rule(4020, Op(name, Op(flats.out_of, "Input"), "Weights", bias), fits, Op(flats.out_of, product));
 

@@ -51,6 +51,17 @@ TEST(MatrixProducts, FullyConnectedLayersAreRightEverywhere) {
            {.tolerance = f.tolerance}});
 }
 
+// Rows so long that the weights of a few outputs fill fast memory, or do so beside the inputs.
+TEST(MatrixProducts, OfVeryLongRows) {
+  for (auto const& [rows, length] : {std::pair(1u, 36000u), std::pair(20u, 24000u)})
+    expect_right_everywhere({"TKA_FullyConnected",
+                             {data({1, 1, rows, length}, finer_bytes, -0.25f, 0.25f),
+                              constant({1, 1, 5, length}, weight_codes, -0.25f, 0.25f),
+                              constant({1, 1, 1, 5}, exact_bias, -4, 4)},
+                             {{{1, 1, rows, 5}, sums, connected}},
+                             {.tolerance = 1, .options = {{"vtcm_mb", "1"}}, .places = {Place::alone}}});
+}
+
 // The product of two tensors, whose last two axes change places where they are adjoint. One matrix may serve
 // for all.
 OpCase product(coords out, uint32_t length, Format in, Format to, bool adj_a, bool adj_b,
