@@ -111,4 +111,24 @@ TEST_F(PartitionTest, PinsWhatTheNextRunReads) {
   EXPECT_LT(moved[true], moved[false]);
 }
 
+// Too many groups for all their orders.
+TEST_F(PartitionTest, KeepsToOneOrderOfManyGroups) {
+  test::BlockGraph g;
+  std::vector<Tensor const*> read;
+  for (int i = 0; i < 100; ++i) read = {g.add_op(read).write_croutons(MemoryClass::TCM, 1 + i % 7)};
+  SequencerOptions options;
+  options.tcm_limit = 16 << 10;
+  std::vector<uint32_t> runs[2];  // of each op
+  for (bool const in_any_order : {false, true}) {
+    options.algorithm = in_any_order ? SequencerOptions::dp : SequencerOptions::dp_use_heuristic;
+    DPOpGraph ops(g.graph);
+    ops.account_op_memory(options.op_sort);
+    ops.collect_source_ops();
+    for (DPOpNode const* const n : sequence_by_groups(ops, options).order)
+      runs[in_any_order].push_back(n->subgraph_index);
+  }
+  EXPECT_GT(runs[0].back(), 1u);
+  EXPECT_EQ(runs[0], runs[1]);
+}
+
 }  // namespace
