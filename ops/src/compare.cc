@@ -30,10 +30,34 @@ template <class T> struct logical_or_operation {
   T operator()(T a, T b) const { return (a != 0) | (b != 0); }
 };
 
+namespace {
+
+template <class F> struct OnCodes;
+template <template <class> class F> struct OnCodes<F<float>> { template <class Code> using type = F<Code>; };
+
+// Codes of one encoding are in the order of their numbers. Returns false, and does nothing, where these are
+// not, or where a result is larger or smaller than they.
+template <class Code, class F> bool compare_codes(values const& out, values const& a, values const& b) {
+  auto const* const codes = dynamic_cast<ScaleOffsetInterface<Code> const*>(a.codes);
+  bool const are_ordered = codes && codes->scale > 0x1p-100f && codes->scale < 0x1p100f;
+  if (!are_ordered || !codes->compare_equal(*b.codes) || out.at.order.bytes != sizeof(Code)) return false;
+  float const numbers[] = {0, 1};
+  Code results[2];
+  out.codes->write_floats(results, numbers, 2);
+  using Comparison = typename OnCodes<F>::template type<Code>;
+  auto const compare = [no = results[0], yes = results[1]](Code a, Code b) -> Code {
+    return Comparison()(a, b) ? yes : no;
+  };
+  each(out.at, compare, a.at, b.at);
+  return true;
+}
+
+}  // namespace
+
 // Each operand may be repeated along other axes than the other one. `message` names the first axis on which
 // they don't fit.
 template <class F>
-static int compare(values const& out, values const& a, values const& b, char const* message) {
+static int compare(values const& out, values const& a, values const& b, char const* message, bool by_order) {
   constexpr GraphStatus do_not_fit = 2;
   coords size;
   for (int i = 0; i < 4; ++i) {
@@ -45,13 +69,14 @@ static int compare(values const& out, values const& a, values const& b, char con
     size[i] = x == 1 ? y : x;
   }
   if (out.at.size != size) return do_not_fit;
+  if (by_order && (compare_codes<uint8_t, F>(out, a, b) || compare_codes<uint16_t, F>(out, a, b))) return 0;
   return in_real_numbers(out, F(), a, b);
 }
 template <class Out, class In, class F> int compare_impl(Out& out, In const& a, In const& b) {
-  return compare<F>(out, a, b, "tarsine/ops/src/compare:45:incompatible on dim ");
+  return compare<F>(out, a, b, "tarsine/ops/src/compare:45:incompatible on dim ", true);
 }
 template <class Out, class In, class F> int logical_impl(Out& out, In const& a, In const& b) {
-  return compare<F>(out, a, b, "tarsine/ops/src/logical:40:incompatible on dim ");
+  return compare<F>(out, a, b, "tarsine/ops/src/logical:40:incompatible on dim ", false);
 }
 
 template <class F> static void comparison(std::string_view name) {
