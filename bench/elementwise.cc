@@ -43,7 +43,8 @@ bool const registered = [] {
   measure("sum of floats", 4, on_codes<PlainFloat>("Add", Ewise::add));
   measure("sum of floats with a vector", 4, on_codes<PlainFloat>("BiasAdd", Ewise::add, channels));
   measure("comparison", 1, on_codes<QUint8Crouton_TCM>("Less", Ewise::add));
-  measure("sum of half floats", 2, on_codes<F16Crouton>("Add", Ewise::add));
+  measure("sum of half floats", 2, on_codes<PlainFloat16>("Add", Ewise::add));
+  measure("sum of half floats in croutons", 2, on_codes<F16Crouton>("Add", Ewise::add));
   return true;
 }();
 

@@ -2,6 +2,7 @@
 
 #include "include/graph.h"
 #include "include/serialize.h"
+#include "kernels/halves.h"
 
 using kernels::run;
 
@@ -17,9 +18,13 @@ template <class T> T PlainInterface<T>::convert_from_float(float x) {
     return x;
 }
 template <class T> void PlainInterface<T>::write_floats(void* to, float const* from, size_t n) const {
+  if constexpr (std::same_as<T, Float16>)
+    return kernels::floats_to_halves(static_cast<uint16_t*>(to), from, n);
   run([](float x) { return convert_from_float(x); }, n, static_cast<T*>(to), from);
 }
 template <class T> void PlainInterface<T>::read_floats(float* to, void const* from, size_t n) const {
+  if constexpr (std::same_as<T, Float16>)
+    return kernels::halves_to_floats(to, static_cast<uint16_t const*>(from), n);
   run([](T x) { return convert_to_float(x); }, n, to, static_cast<T const*>(from));
 }
 template class PlainInterface<float>;
