@@ -106,10 +106,6 @@ class Graph final : public TarsineNNGraph, public GraphResources, public Definit
   GraphStatus insert_spill_fill();
   // Only makes the ops. Throws where a tensor cannot be copied.
   pelk::SpillFillPair make_spill_fill_pair(pelk::SpillFillRequest const&);
-  // Also puts them into the run list, before the ops that are at these positions now, and lets `consumers`
-  // use what was filled.
-  GraphStatus insert_spill_fill_pair(pelk::SpillFillRequest const&, size_t spill_at, size_t fill_at,
-                                     std::span<Op* const> consumers, pelk::SpillFillPair& made);
   // Gives blocks of some tensors other places, behind the op at `position` of the run list.
   GraphStatus insert_tcm_move_op(uint64_t id_hint, std::span<Tensor const* const>, pelk::BlockSet const&,
                                  size_t position);

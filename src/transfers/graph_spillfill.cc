@@ -179,9 +179,8 @@ void SpillFillPass::survey(Op const& op, uint32_t step) {
 
 // ---- Step by step
 
-// The run list is empty meanwhile, so that nothing has to move in it for each pair.
+// The pairs get into the run list all at once, when they are there.
 GraphStatus SpillFillPass::run(double budget) {
-  graph_.run_list.clear();
   GraphStatus const status = relieve_all(budget);
   graph_.run_list.clear();
   for (uint32_t step = 0; step < ops_.size(); ++step) {
@@ -326,10 +325,11 @@ GraphStatus SpillFillPass::spill(std::span<Idle const> group, uint32_t step) {
   }
   request.id_hint = ops_[tensors[0]->present().step]->id();
 
-  pelk::SpillFillPair made;
-  if (GraphStatus const status = graph_.insert_spill_fill_pair(request, 0, 0, ops_at(concerned), made))
-    return status;
-  graph_.run_list.clear();
+  pelk::SpillFillPair const made = graph_.make_spill_fill_pair(request);
+  if (!pelk::use_moved(ops_at(concerned), made.inputs, made.blocks)) {
+    log_line("tarsine/src/graph_spillfill:746:tensor input replace failed");
+    return status::error;
+  }
   before_[step].spills.push_back(made.spill);
   before_[back].fills.insert(before_[back].fills.begin(), made.fill);
   count_as_away(group, step, made.blocks);

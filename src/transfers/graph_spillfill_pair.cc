@@ -57,20 +57,3 @@ pelk::SpillFillPair Graph::make_spill_fill_pair(pelk::SpillFillRequest const& re
       pelk::add_block_move<FillOp>(*this, request.id_hint, {std::move(to_complete), std::move(complete)});
   return made;
 }
-
-GraphStatus Graph::insert_spill_fill_pair(pelk::SpillFillRequest const& request, size_t spill_at,
-                                          size_t fill_at, std::span<Op* const> consumers,
-                                          pelk::SpillFillPair& made) {
-  if (spill_at > fill_at || fill_at > run_list.size()) {
-    log_line("tarsine/src/graph_spillfill:728:bad indicies to insert_spill_fill_pair");
-    return status::error;
-  }
-  made = make_spill_fill_pair(request);
-  if (!pelk::use_moved(consumers, made.inputs, made.blocks)) {
-    log_line("tarsine/src/graph_spillfill:746:tensor input replace failed");
-    return status::error;
-  }
-  run_list.insert(run_list.begin() + fill_at, made.fill);
-  run_list.insert(run_list.begin() + spill_at, made.spill);
-  return 0;
-}

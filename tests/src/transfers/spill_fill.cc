@@ -167,18 +167,17 @@ TEST(SpillFill, SaysWhatDoesNotFit) {
       "tarsine/src/graph_spillfill:1045:ID=2 type: N4test7BlockOpE\n");
 }
 
-TEST(SpillFill, PairsAndMovesThatCannotBeInserted) {
+TEST(SpillFill, AReaderMayRefuseWhatIsFilledOrMoved) {
   test::BlockGraph g;
   Tensor const* const t = g.add_op().write_croutons(MemoryClass::TCM, 2);
+  g.add_op().write_croutons(MemoryClass::TCM, 2);
   g.add_op({t}).keeps_inputs = true;
-  pelk::SpillFillRequest request{1, {{t}}, {}};
-  t->get_memory_blocks(request.blocks);
-  pelk::SpillFillPair made;
-  EXPECT_EQ(g.graph.insert_spill_fill_pair(request, 2, 1, {}, made), 255);
-  EXPECT_EQ(g.graph.insert_spill_fill_pair(request, 1, 3, {}, made), 255);
-  EXPECT_EQ(g.graph.insert_spill_fill_pair(request, 1, 1, g.run_list, made), 255) << "the reader refuses";
-  EXPECT_EQ(g.graph.insert_tcm_move_op(1, {&t, 1}, request.blocks, 0), 255);
-  EXPECT_EQ(order_of(g), "01");
+  pelk::BlockSet blocks;
+  t->get_memory_blocks(blocks);
+  EXPECT_EQ(g.graph.insert_tcm_move_op(1, {&t, 1}, blocks, 0), 255);
+  EXPECT_EQ(order_of(g), "012");
+  g.set_tcm_size(2 * 2048);
+  EXPECT_EQ(g.graph.insert_spill_fill(), 255);
 }
 
 // Parts of a block come back apart, so nobody may write into it any more.
