@@ -40,7 +40,8 @@ Nodes layered_sort(Neighbours const& before, Neighbours const& after) {
 static int64_t peak_bytes(fa::FancyAllocator& allocator, std::vector<Op const*> const& order) {
   auto const tcm_blocks = [&](Op const& op, bool inputs, auto f) {
     op.input_output_blocks(inputs, int(MemoryClass::TCM)).each([&](void* block, auto) {
-      if (allocator.block_is_tcm(block)) f(block, (int64_t(allocator.block_size(block)) + 2047) & ~2047);
+      if (allocator.block_is_tcm(block))
+        f(block, int64_t(fa::round_up(allocator.block_size(block), fa::unit_bytes)));
     });
   };
   pelk::BlockSet read;

@@ -66,7 +66,7 @@ class BlockRelations : pelk::FakeAllocator {
       fa::BlockRecord const* const record = owner.allocator->block(id);
       if (!record) continue;
       Block& b = blocks_[record - owner.allocator->blocks().data()];
-      if (!b.list) b.units = uint32_t((size + 2047) >> 11);
+      if (!b.list) b.units = uint32_t(fa::round_up(size, fa::unit_bytes) / fa::unit_bytes);
       auto const [known, is_new] =
           numbers_.try_emplace(uint64_t(b.list) << 32 | tensor_, uint32_t(lists_.size()));
       if (is_new) lists_.push_back({b.list, tensor_});

@@ -3,6 +3,7 @@
 
 #include <string>
 
+#include "include/fa_alloc.h"
 #include "include/graph.h"
 #include "include/log.h"
 #include "src/st_cut/regions.h"
@@ -123,7 +124,9 @@ GraphStatus search(Graph const& graph, Network const& network, Nodes& order, Sta
   PerSearch(o.sched_hint_depthwise, o.sched_hint_depthwise_list, searches);  // only has to be a list
 
   int64_t best = live_memory(network, order).most;
-  auto const fits = [&](int64_t peak, double ratio) { return peak * 2048 <= whole(graph.vtcm.size * ratio); };
+  auto const fits = [&](int64_t peak, double ratio) {
+    return peak * fa::unit_bytes <= whole(graph.vtcm.size * ratio);
+  };
   if (fits(best, o.sched_lower_threshold_ratio)) return 0;
   Nodes const start = order;
   CutGraph const cuts(network, start);
@@ -133,7 +136,7 @@ GraphStatus search(Graph const& graph, Network const& network, Nodes& order, Sta
         .seed = k + 1,
         .cuts = regions[k],
         .budget = work_budget(timeout[k], network.size()),
-        .limit = whole(graph.vtcm.size * threshold_ratio[k]) / 2048,
+        .limit = whole(graph.vtcm.size * threshold_ratio[k]) / fa::unit_bytes,
         .random_pick_ratio64 = random_pick[k],
         .random_cut_removal = o.sched_random_cut_removal,
         .discard_bad_scoring_cuts = o.sched_discard_bad_scoring_cuts,

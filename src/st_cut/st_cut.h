@@ -1,8 +1,8 @@
 // The scheduler: finds an order of a graph's ops in which little fast memory is live at once.
 //
 // Most graphs fit in any sensible order: the fast schedule. For the others, ops and the memory between them
-// form a network, whose minimum cuts are the moments at which little is live. Memory is counted in units of
-// 2048 bytes.
+// form a network, whose minimum cuts are the moments at which little is live. Memory is counted in the
+// units in which it is given out.
 #pragma once
 #include <algorithm>
 #include <functional>
