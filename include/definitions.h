@@ -58,12 +58,12 @@ class Definitions {
   OpRef new_id(OpRef hint) { return {uint64_t(next_id++) << 32 | uint32_t(hint.id)}; }
   size_t num_consumers_of(OpRef) const;  // throws std::out_of_range for an unknown id
 
-  // Enters a node; 9 where its id is taken. Under construction its inputs may come later; afterwards an
-  // unknown one gives 255, and the node stays.
+  // Enters a node; bad_id where its id is taken. Under construction its inputs may come later; afterwards an
+  // unknown one is an error, and the node stays.
   GraphStatus op_node_insert(std::unique_ptr<OpDef>);
   // The same, with at most one output. Throws std::runtime_error("make_op_node failed").
   void make_op_node(pelk::string_tag_t name, OpRef id, std::vector<OpRef> inputs, OutputDef const*);
-  // Enters a "$Const", or a "$Shape" where there is no data, that is not shared. 9 for id 0 or a known one.
+  // Enters a "$Const", or a "$Shape" where there is no data, that is not shared. bad_id for 0 or a known one.
   GraphStatus internal_const_node(OpRef id, OutputDef const&, void const* data, size_t bytes);
   // Constants for the node `ref`; the data is copied. Equal scalars and shapes are made only once.
   OpRef gen_Const_int32_common(OpDef const& ref, OutputDef const&, void const* data, size_t bytes);
@@ -100,7 +100,7 @@ class Definitions {
     uint32_t outputs, index;
   };
   std::optional<OutputMarker> output_marker(OpDef const&) const;
-  // The outputs of a node, each with the node that its readers name. 255 where "$Out" nodes are wrong.
+  // The outputs of a node, each with the node that its readers name. An error where "$Out" nodes are wrong.
   struct OutNode {
     OutputDef const* def;
     OpRef id;
@@ -122,11 +122,11 @@ class Definitions {
 
   // ---- Passes over the definitions. None takes longer than sorting them would.
 
-  // Fills `ordering`, unless that is still valid; only `make_sorted` makes it so. 255 for a loop that a sink
-  // reads; the nodes of any other loop get level 0.
+  // Fills `ordering`, unless that is still valid; only `make_sorted` makes it so. An error for a loop that a
+  // sink reads; the nodes of any other loop get level 0.
   GraphStatus order_nodes(bool make_sorted);
-  // Deletes the pending nodes or, where there are none, all that nobody reads. 9 (`strict`) or 255 where a
-  // node reads one that is not defined or has no output.
+  // Deletes the pending nodes or, where there are none, all that nobody reads. An error,
+  // or bad_id if `strict`, where a node reads one that is not defined or has no output.
   GraphStatus remove_dead_code(bool strict);
   // Deletes the pending nodes, and whatever only they have read.
   GraphStatus collect_deletable_nodes();

@@ -86,9 +86,9 @@ class Graph final : public TarsineNNGraph, public GraphResources, public Definit
   uint32_t spawn_count = 0;
 
   using Failures = std::map<uint64_t, GraphStatus>;
-  // Makes the op of a definition, after those that it reads, and enters them into op_map. 100 for a "$Out"
-  // node, which gets none. A node in `failures` fails all that read it, and those that fail are entered
-  // there.
+  // Makes the op of a definition, after those that it reads, and enters them into op_map. nothing_to_do for
+  // a "$Out" node, which gets none. A node in `failures` fails all that read it, and those that fail are
+  // entered there.
   GraphStatus prepare_op(OpRef, bool to_keep, Failures* failures = nullptr);
   Tensor const* get_tensor(OpRef, uint32_t output) const;  // of a node's op; null where there is none
   // One for each output of the input node and each input of the output node; empty where no tensor is
@@ -99,12 +99,12 @@ class Graph final : public TarsineNNGraph, public GraphResources, public Definit
 
   GraphStatus prepare() override;
   // The ids of all ops that aren't constant, in an order in which little fast memory is live at once. The
-  // scheduler numbers nodes of its own from next_id on. 12 where it found a bad order and is told not to
-  // tolerate that.
+  // scheduler numbers nodes of its own from next_id on.
   GraphStatus schedule_for_alloc(IdMap<OpPtr> const&, std::vector<uint64_t>& order, uint64_t& next_id);
   GraphStatus check_op_tcm_size();
   GraphStatus insert_spill_fill();
-  // Only makes the ops. Throws where a tensor cannot be copied.
+  // Only makes the ops: they are in no run list yet, and nobody reads what is filled. Throws where a tensor
+  // cannot be copied.
   pelk::SpillFillPair make_spill_fill_pair(pelk::SpillFillRequest const&);
   // Gives blocks of some tensors other places, behind the op at `position` of the run list.
   GraphStatus insert_tcm_move_op(uint64_t id_hint, std::span<Tensor const* const>, pelk::BlockSet const&,

@@ -26,7 +26,7 @@ struct VoteOption {
 };
 
 // An image pipeline: after its graph has run, the gains that it made are applied to the client's image. See
-// src/image_network.h for its buffers.
+// src/remote/image_network.h for its buffers.
 constexpr uint32_t image_network = 32;
 
 // ---- The primary buffers, word by word

@@ -65,7 +65,7 @@ class Op : public pelk::Executable {
   uint64_t id() const { return id_; }
 
   // Connects the op and gives its outputs their storage. `to_keep` is false for an op that is made only to be
-  // run once, while the graph is prepared; 5 when that cannot be.
+  // run once, while the graph is prepared; not_before_a_run when that cannot be.
   virtual GraphStatus prepare(pelk::OpIoPtrs const&, bool to_keep) = 0;
   // Gives the outputs storage where they have none; once addresses are known, puts those in place of ids.
   virtual GraphStatus allocate() = 0;

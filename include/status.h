@@ -1,18 +1,21 @@
 // What an op, a graph or a step of its preparation returns.
 #pragma once
+#include <cstdint>
 
 // 0 is success, and only the low byte tells. Clients see the numbers: don't change them.
 using GraphStatus = int;
-constexpr bool failed(GraphStatus s) { return (s & 0xFF) != 0; }
+constexpr uint8_t code_of(GraphStatus s) { return uint8_t(s); }  // to be compared with those below
+constexpr bool failed(GraphStatus s) { return code_of(s) != 0; }
 namespace status {
-inline constexpr GraphStatus makes_vtcm = 5;          // an op whose result lies in fast memory is not folded
-inline constexpr GraphStatus buffer_too_small = 6;    // of a client
-inline constexpr GraphStatus bad_description = 7;     // of a node's name, output or constant
-inline constexpr GraphStatus wrong_state = 8;         // the graph is not under construction, or not prepared
-inline constexpr GraphStatus bad_id = 9;              // 0, taken already, or of no possible input
-inline constexpr GraphStatus cannot_adapt = 10;       // a node does not have what a fixup call changes
-inline constexpr GraphStatus no_vtcm_address = 11;    // fast memory was granted, but none came
+inline constexpr GraphStatus not_before_a_run = 5;  // this op can't be folded: it writes to fast memory, say
+inline constexpr GraphStatus buffer_too_small = 6;  // of a client
+inline constexpr GraphStatus bad_description = 7;   // of a node's name, output or constant
+inline constexpr GraphStatus wrong_state = 8;       // the graph is not under construction, or not prepared
+inline constexpr GraphStatus bad_id = 9;            // 0, taken already, or of no possible input
+inline constexpr GraphStatus cannot_adapt = 10;     // a node does not have what a fixup call changes
+inline constexpr GraphStatus no_vtcm_address = 11;  // fast memory was granted, but none came
 inline constexpr GraphStatus no_implementation = 12;  // of some node, for its operands; or it refused them
+inline constexpr GraphStatus bad_schedule = 12;       // found, and not to be tolerated
 inline constexpr GraphStatus op_too_large = 13;       // for the fast memory, even alone
 inline constexpr GraphStatus out_of_vtcm = 14;        // another attempt with another order may succeed
 inline constexpr GraphStatus no_order = 15;           // an input is missing, or nodes read each other

@@ -72,8 +72,8 @@ class TarsineNNGraph {
   // Whether the graph could be read, and has not broken since: 0, unreadable, vtcm_too_small, or error for
   // all else. It doesn't tell every failure of prepare().
   virtual GraphStatus get_status() = 0;
-  // The yields of the last run and, `with_ops`, its times and the cycles of each client node. 255 where an
-  // array is missing or there are more nodes than `capacity`.
+  // The yields of the last run and, `with_ops`, its times and the cycles of each client node. An error where
+  // an array is missing or there are more nodes than `capacity`.
   virtual GraphStatus get_profiles(ProfileStat*, int capacity, bool with_ops) = 0;
   virtual uint32_t get_num_inputs() = 0;
   virtual uint32_t get_num_outputs() = 0;

@@ -45,7 +45,7 @@ GraphStatus Definitions::op_node_insert(std::unique_ptr<OpDef> def) {
       hanging = true;
     }
   }
-  return hanging ? 255 : 0;
+  return hanging ? status::error : 0;
 }
 
 void Definitions::make_op_node(pelk::string_tag_t name, OpRef id, std::vector<OpRef> inputs,

@@ -29,7 +29,7 @@ GraphStatus check_outputs(uint32_t node, std::span<OutputDef const> outputs) {
   for (size_t i = 0; i < outputs.size(); ++i) {
     if (is_proper(outputs[i])) continue;
     log_line("tarsine/src/graph:1232:node %X, output %d  has improper OutputDef", node, int(i));
-    status = 7;
+    status = status::bad_description;
   }
   return status;
 }

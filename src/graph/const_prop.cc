@@ -9,8 +9,6 @@
 
 namespace {
 
-// Of a node that stays as it is; of one whose op cannot run before the graph does.
-
 // While it lives, ops get real memory at once. They and their memory end with it.
 class TemporaryOps {
  public:
@@ -83,9 +81,9 @@ class Folder {
   GraphStatus fold(OpDef const& def) {
     uint64_t const id = def.id.id;
     if (unfolded_.contains(id)) return 0;
-    if (GraphStatus const status = graph_.prepare_op(def.id, false, &unfolded_) & 0xFF; failed(status)) {
+    if (GraphStatus const status = code_of(graph_.prepare_op(def.id, false, &unfolded_)); failed(status)) {
       unfolded_.emplace(id, status);
-      if (tolerant_ || status == status::nothing_to_do || status == status::makes_vtcm) return 0;
+      if (tolerant_ || status == status::nothing_to_do || status == status::not_before_a_run) return 0;
       log_line("tarsine/src/graph:1806:Oops: Could not prepare op with id %llx", id + 0ull);
       return status;
     }
@@ -125,7 +123,7 @@ int Graph::const_prop(bool tolerant) {
   GraphStatus status = 0;
   for (OpRef const node : pelk::ahead(opdefs, nodes))
     if (status = folder.fold(*find(node)); failed(status)) break;
-  return (status & 0xFF) | (folder.any_folded ? something_folded : 0);
+  return code_of(status) | (folder.any_folded ? something_folded : 0);
 }
 
 int Graph::const_prop_and_cse(bool tolerant) {

@@ -275,7 +275,7 @@ GraphStatus Graph::Execution::do_execute_inner() {
 GraphStatus Graph::Execution::do_continue() {
   for (;;) {
     GraphStatus const status = pelk::continue_execution_fast(graph_.run, &graph_);
-    if (failed(status)) return uint8_t(status) == status::wants_yield ? status::wants_yield : status;
+    if (failed(status)) return code_of(status) == status::wants_yield ? status::wants_yield : status;
     uint32_t const flags = graph_.run.flags;
     if (flags & RunState::finished) return 0;
     if (flags & RunState::yield_requested) return status::wants_yield;
@@ -340,6 +340,6 @@ GraphStatus Graph::execute(std::span<tarsine_nn_tensordef const> inputs,
   try {
     result = do_execute();
   } catch (...) { result = pelk::exception_status(); }
-  if (uint8_t(result) == status::exception) state_ = broken;
+  if (code_of(result) == status::exception) state_ = broken;
   return result;
 }

@@ -59,7 +59,7 @@ GraphStatus Graph::prepare_op(OpRef id, bool to_keep, Failures* failures) {
     if (op_map.contains(input.id)) continue;
     OpDef const* const source = find(input);
     if (!source) return give_up(not_found(input));
-    if (!entered.insert(input.id).second) return give_up(255);  // it reads its own result
+    if (!entered.insert(input.id).second) return give_up(status::error);  // it reads its own result
     path.push_back({source, 0});
   }
   return 0;

@@ -214,7 +214,7 @@ GraphStatus Definitions::remove_dead_code(bool strict) {
       check_remove_multi_output(*this, entry);
     }
   }
-  if (!sound) return strict ? 9 : 255;
+  if (!sound) return strict ? status::bad_id : status::error;
   if (!pending_deletions_.empty()) return collect_deletable_nodes();
   dead_code_scan = false;
   return 0;

@@ -272,7 +272,7 @@ GraphStatus Preparation::retry_if_possible(GraphStatus status) {
 GraphStatus Preparation::prepare_ops() {
   for (Graph::GraphOrdering::record const* const node : graph_.ordering.sorted) {
     GraphStatus const status = graph_.prepare_op({node->id}, true);
-    if (!failed(status) || shown(status) == status::nothing_to_do) continue;
+    if (!failed(status) || code_of(status) == status::nothing_to_do) continue;
     graph_.set_state(Graph::unprepared);
     log_line("tarsine/src/graph:566:Op %llx preparation failed with err:%d\n", node->id + 0ull,
              shown(status));
@@ -323,7 +323,7 @@ GraphStatus Preparation::schedule_by_cuts() {
 
 GraphStatus Preparation::insert_spills() {
   GraphStatus const status = graph_.insert_spill_fill();
-  if (shown(status) == status::out_of_vtcm) {
+  if (code_of(status) == status::out_of_vtcm) {
     log_line(
         "tarsine/src/graph:731:insert_spill_fill failure with fatal TCM request. "
         "Possible retry with parameter tuning");
@@ -356,7 +356,7 @@ GraphStatus Preparation::insert_transfers() {
 
 GraphStatus Preparation::plan_vtcm() {
   GraphStatus const status = graph_.allocate_for_reschedule();
-  if (shown(status) == status::out_of_vtcm) {
+  if (code_of(status) == status::out_of_vtcm) {
     log_line("tarsine/src/graph:805:Cannot allocate for schedule due to vtcm limits, possible retry");
     return retry_if_possible(status::out_of_vtcm);
   }

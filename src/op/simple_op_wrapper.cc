@@ -32,7 +32,8 @@ class SimpleOpWrapper final : public VariadicOpBase {
     } catch (...) { return exception_status(); }
   }
   GraphStatus prepare(OpIoPtrs const& io, bool to_keep) override {
-    return !to_keep && op_->check(io) ? 5 : VariadicOpBase::prepare(io, to_keep);
+    if (!to_keep && op_->check(io)) return status::not_before_a_run;
+    return VariadicOpBase::prepare(io, to_keep);
   }
   char const* true_name() const override { return get_type_extended().name(); }
   std::type_info const& get_type_extended() const override {

@@ -61,7 +61,7 @@ void TypicalOpUtil::create(OpIoPtrs const& io) {
 }
 
 GraphStatus TypicalOpUtil::prepare(OpIoPtrs const& io, bool to_keep) {
-  if (!to_keep && signature()->makes_tcm()) return status::makes_vtcm;
+  if (!to_keep && signature()->makes_tcm()) return status::not_before_a_run;
   for (uint32_t i = 0; i < inputs_.size(); ++i) {
     inputs_[i] = i < io.inputs.size() ? io.inputs[i] : nullptr;
     if (inputs_[i]) continue;

@@ -73,8 +73,8 @@ class GraphOptContext final : public Replacement {
   rules::Tag const root_tag_ = "*";
 };
 
-// Applies all passes. Returns 0, or 17 where a clean-up between them fails; throws what a rule throws, and
-// std::length_error where rewriting would not end, or not before it takes all this memory.
+// Applies all passes. Returns 0, or rewriting_failed where a clean-up between them fails; throws what a rule
+// throws, and std::length_error where rewriting would not end, or not before it takes all this memory.
 GraphStatus rewrite(Graph&, OptimizationPasses const&, uint64_t most_bytes = MemoryLimit::usual_bytes());
 
 }  // namespace pelk

@@ -63,12 +63,12 @@ static bool bind(graph_handle g, uint32_t index, bool input, void* data) {
 int graph_handle_set_input_ptr(graph_handle g, uint32_t index, void* data) {
   if (bind(g, index, true, data)) return 0;
   log_line("tarsine/src/graph:6076:bad input to set_input_ptr_despite_danger");
-  return 255;
+  return status::error;
 }
 int graph_handle_set_output_ptr(graph_handle g, uint32_t index, void* data) {
   if (bind(g, index, false, data)) return 0;
   log_line("tarsine/src/graph:6086:bad input to set_output_ptr_despite_danger");
-  return 255;
+  return status::error;
 }
 
 int graph_handle_set_pmu_config(graph_handle g, uint32_t selection) {

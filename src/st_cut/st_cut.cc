@@ -112,7 +112,7 @@ void Statistics::log(GraphOptions const& o, Peak taken, uint64_t total_cycles) c
 }
 
 // Each search starts from the same order, with other random numbers and other options. The order then is the
-// best that was seen. 12 where one is not valid and that is not to be tolerated.
+// best that was seen. Fails where one is not valid and that is not to be tolerated.
 GraphStatus search(Graph const& graph, Network const& network, Nodes& order, Statistics& statistics) {
   GraphOptions const& o = graph.options;
   uint32_t const searches = uint32_t(std::max(int32_t(o.sched_full_retries), 0));
@@ -147,7 +147,7 @@ GraphStatus search(Graph const& graph, Network const& network, Nodes& order, Sta
     if (!is_valid(network, found)) {
       found = start;
       log_line("tarsine/src/st_cut:1122:WARN: Bad Schedule Detected (seed=%u)\n", k + 1);
-      if (o.sched_abort_on_mistake) return 12;
+      if (o.sched_abort_on_mistake) return status::bad_schedule;
     }
     int64_t const peak = live_memory(network, found).most;
     statistics.add(peak, drel_cycle_counter() - began);

@@ -32,7 +32,7 @@ class SpawnOp final : public pelk::StartOp {
 
 namespace {
 
-bool asks_for_yield(GraphStatus status) { return (status & 0xFF) == 101; }
+bool asks_for_yield(GraphStatus status) { return code_of(status) == status::wants_yield; }
 
 // Waits for all of them. Returns the status of the first that failed, or else of one that asks for a yield.
 GraphStatus wait_for(std::span<TensorBundle const* const> bundles) {
