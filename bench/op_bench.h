@@ -47,7 +47,7 @@ inline void beside_memcpy(benchmark::State& state, test::Ops& t, Subject const& 
 template <class T> T& input(test::Ops& t, coords size, kernels::encoding e = {0.125f, 100}) {
   T& tensor = t.make<T>(size, e);
   if (pelk::tensor_kind<T>.blocked()) {
-    tensor.change_pad({}, *t.graph.allocator);  // gives up its blocks
+    tensor.change_pad({});  // gives up its blocks
     tensor.allocate_func(*t.graph.allocator);
     test::fill_randomly(tensor);
   }

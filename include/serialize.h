@@ -31,7 +31,7 @@ class Deserializer;
 
 // What rebuilds an object of one class from its record.
 using op_deserializer = OpPtr (*)(Deserializer&, Graph&);
-using tensor_deserializer = TensorPtr (*)(Op const* producer, Deserializer&, Graph&);
+using tensor_deserializer = TensorPtr (*)(Deserializer&, Graph&);
 
 // What could not be written or read, null while all is well. Set by parts that cannot go on; whoever drives
 // the writing or reading looks at it.
@@ -147,7 +147,7 @@ class Deserializer : public DeSerError {
   // The next record, made in the graph's crate, which owns it. Both throw std::runtime_error for a type that
   // is not registered. The record of an op may hold that of another, but no deeper.
   OpPtr deserialize_op(Graph&);
-  TensorPtr deserialize_tensor(Op const* owner, Graph&);
+  TensorPtr deserialize_tensor(Graph&);
 
   // An object that several records share; `read` makes it from its body, which stands at its first place.
   // Throws std::runtime_error where the number names an object of another class.

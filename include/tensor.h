@@ -31,7 +31,7 @@ class Tensor {
  public:
   Tensor() = default;
   // Base of every tensor that is read: from here on references find it.
-  Tensor(Op const* producer, pelk::Deserializer&);
+  explicit Tensor(pelk::Deserializer&);
   virtual ~Tensor() = default;
 
   virtual Interface const* interface() const = 0;
@@ -117,7 +117,7 @@ template <uint32_t N> class TensorShape final : public RankedTensor<N> {
   std::array<uint32_t, N> dims;
 
   explicit TensorShape(std::array<uint32_t, N> const& d) : dims(d) {}
-  TensorShape(Op const* producer, pelk::Deserializer&);
+  explicit TensorShape(pelk::Deserializer&);
 
   Interface const* interface() const override;
   DTypeScaleOff get_dtype_intfc() const override { return {DType::UNKNOWN, 1, 0}; }
@@ -142,7 +142,7 @@ template <DType D> class TensorSclrDT final : public Tensor {
   value_type value;
 
   explicit TensorSclrDT(value_type v) : value(v) {}
-  TensorSclrDT(Op const* producer, pelk::Deserializer&);
+  explicit TensorSclrDT(pelk::Deserializer&);
 
   Interface const* interface() const override;
   DTypeScaleOff get_dtype_intfc() const override { return {D, 1, 0}; }

@@ -102,8 +102,8 @@ struct TensorDef {
 class LayoutTensor : public RankedTensor<4> {
  public:
   LayoutTensor(TensorDef const&, OutputDef const&, Graph&);  // without storage
-  LayoutTensor(TensorDef const&, Op const* producer, pelk::Deserializer&);
-  LayoutTensor(LayoutTensor const&, pelk::Allocator*);  // refers to the same storage
+  LayoutTensor(TensorDef const&, pelk::Deserializer&);
+  LayoutTensor(LayoutTensor const&);  // refers to the same storage
 
   TensorDef const& def() const { return def_; }
   Shape<4> const& shape() const { return *shape_; }
@@ -114,7 +114,7 @@ class LayoutTensor : public RankedTensor<4> {
   uint32_t blocktab_len() const;
   size_t blocktab_blocksize_bytes() const;
   // Other padding in front, 255 at most. The tensor has no storage afterwards.
-  void change_pad(std::array<uint32_t, 4> const& pad, pelk::Allocator&);
+  void change_pad(std::array<uint32_t, 4> const& pad);
 
   float interface_scale() const { return interface_->get_scale(); }
   float interface_scale_recip() const { return interface_->get_scale_recip(); }
@@ -145,7 +145,7 @@ class LayoutTensor : public RankedTensor<4> {
   void** clone_util(pelk::Allocator*, std::unique_ptr<Tensor>*, tensor_blockinfo*) const final;
 
  protected:
-  virtual std::unique_ptr<Tensor> clone(pelk::Allocator*) const = 0;  // of the same class
+  virtual std::unique_ptr<Tensor> clone() const = 0;  // of the same class
 
  private:
   bool flat_or_weights() const { return def_.layout.storage != LayoutDef::blocked; }
@@ -168,14 +168,11 @@ void share_storage(LayoutTensor& out, LayoutTensor const& in, coords start = {})
 
 template <class Tdef> class ConcreteTensor final : public LayoutTensor {
  public:
-  ConcreteTensor(Op const*, OutputDef const& d, Graph& g) : LayoutTensor(Tdef::def, d, g) {}
-  ConcreteTensor(Op const* producer, pelk::Deserializer& d) : LayoutTensor(Tdef::def, producer, d) {}
-  ConcreteTensor(ConcreteTensor const& from, pelk::Allocator* a) : LayoutTensor(from, a) {}
+  ConcreteTensor(OutputDef const& d, Graph& g) : LayoutTensor(Tdef::def, d, g) {}
+  explicit ConcreteTensor(pelk::Deserializer& d) : LayoutTensor(Tdef::def, d) {}
 
  private:
-  std::unique_ptr<Tensor> clone(pelk::Allocator* a) const override {
-    return std::make_unique<ConcreteTensor>(*this, a);
-  }
+  std::unique_ptr<Tensor> clone() const override { return std::make_unique<ConcreteTensor>(*this); }
 };
 
 namespace Tdefs {
@@ -315,7 +312,7 @@ struct TensorKind {
   TensorDef const* def;  // null: Tensor, or a shape
   DType dtype;           // Multi: any; UNKNOWN: a shape
   bool (*is)(Tensor const*);
-  std::unique_ptr<Tensor> (*make)(Op const* producer, OutputDef const&, Graph&);  // null: none is ever made
+  std::unique_ptr<Tensor> (*make)(OutputDef const&, Graph&);  // null: none is ever made
 
   bool tcm() const { return def && def->tcm(); }
   bool blocked() const { return def && def->layout.storage == LayoutDef::blocked; }
@@ -326,17 +323,17 @@ struct TensorKind {
 // New tensors without storage; empty where the class does not fit the description.
 template <class T> struct tensor_generator_lookup;
 template <class Tdef> struct tensor_generator_lookup<ConcreteTensor<Tdef>> {
-  static std::unique_ptr<Tensor> make(Op const* producer, OutputDef const& d, Graph& g) {
+  static std::unique_ptr<Tensor> make(OutputDef const& d, Graph& g) {
     if (d.rank != 4 || d.dtype != Tdef::def.dtype) return nullptr;
-    return std::make_unique<ConcreteTensor<Tdef>>(producer, d, g);
+    return std::make_unique<ConcreteTensor<Tdef>>(d, g);
   }
 };
 // Any class: the flat one of the element type.
 template <> struct tensor_generator_lookup<Tensor> {
-  static std::unique_ptr<Tensor> make(Op const* producer, OutputDef const&, Graph&);
+  static std::unique_ptr<Tensor> make(OutputDef const&, Graph&);
 };
 template <> struct tensor_generator_lookup<TensorShape<4>> {
-  static std::unique_ptr<Tensor> make(Op const* producer, OutputDef const&, Graph&);
+  static std::unique_ptr<Tensor> make(OutputDef const&, Graph&);
 };
 // The scalar whose value stands at `data`, for Float32 and Int32.
 std::unique_ptr<Tensor> tensor_generator_scalar(OutputDef const&, void const* data);

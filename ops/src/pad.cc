@@ -84,7 +84,7 @@ template <class T> class AlignedWindow final : public pelk::TypicalOp<slicepad_s
     coords pad;
     for (int i = 0; i < 4; ++i)
       pad[i] = (in.first[i] + start.dims[i] - before.dims[i]) & (in.order.extent(i) - 1);
-    static_cast<T*>(this->output(0))->change_pad(pad, *this->graph().allocator);
+    static_cast<T*>(this->output(0))->change_pad(pad);
     return 0;
   }
 };

@@ -48,7 +48,7 @@ int slicepad_inplace_alloc_notreally(T& out, T const& in, Shape4 const& before, 
     pad[i] = uint32_t(first) & (from.at.order.extent(i) - 1);
     shift[i] = first >> from.at.order.bits[i];
   }
-  out.change_pad(pad, *graph.allocator);
+  out.change_pad(pad);
   BlockGrid const to(out);
   kernels::each_coords(to.count, [&](coords c) {
     coords source;

@@ -30,7 +30,7 @@ class DummyOpBase : public MetaOpBase {
   }
 
  protected:
-  void read_output(Deserializer& d) { outputs_.push_back(d.deserialize_tensor(this, graph())); }
+  void read_output(Deserializer& d) { outputs_.push_back(d.deserialize_tensor(graph())); }
   std::vector<TensorPtr> outputs_;
 };
 

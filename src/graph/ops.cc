@@ -67,7 +67,7 @@ GraphStatus Graph::prepare_op(OpRef id, bool to_keep, Failures* failures) {
 
 GraphStatus Graph::allocate_io_tensors() {
   auto const make = [this](std::vector<TensorPtr>& to, OutputDef const& d) {
-    to.push_back(pelk::tensor_generator_lookup<Tensor>::make(nullptr, d, *this));
+    to.push_back(pelk::tensor_generator_lookup<Tensor>::make(d, *this));
   };
   if (OpDef const* const in = find(input_node)) {
     std::vector<OutNode> outputs;

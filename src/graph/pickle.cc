@@ -63,7 +63,7 @@ void write_tensors(pelk::Serializer& s, std::vector<TensorPtr> const& tensors) {
 }
 
 void read_tensors(pelk::Deserializer& d, Graph& g, std::vector<TensorPtr>& tensors) {
-  for (uint32_t n = d.simple_deserialize(); n > 0; --n) tensors.push_back(d.deserialize_tensor(nullptr, g));
+  for (uint32_t n = d.simple_deserialize(); n > 0; --n) tensors.push_back(d.deserialize_tensor(g));
 }
 
 // Whether all operands have storage. Only ops that leave the elements to others may have absent blocks.

@@ -103,7 +103,7 @@ TensorPtr OpIoPtrs::get_output_for_cloned_op(uint32_t i) const {
 
 // ---- Constants
 
-WrapperOp::WrapperOp(Graph& g, Deserializer& d) : Op(g, d), tensor_(d.deserialize_tensor(this, g)) {}
+WrapperOp::WrapperOp(Graph& g, Deserializer& d) : Op(g, d), tensor_(d.deserialize_tensor(g)) {}
 
 void WrapperOp::serialize(Serializer& s) const {
   serialize_common(s);
@@ -111,7 +111,7 @@ void WrapperOp::serialize(Serializer& s) const {
 }
 
 std::unique_ptr<Tensor> constant_tensor(Graph& g, OutputDef const& d, void const* data, bool second_count) {
-  std::unique_ptr<Tensor> const over_data = tensor_generator_lookup<Tensor>::make(nullptr, d, g);
+  std::unique_ptr<Tensor> const over_data = tensor_generator_lookup<Tensor>::make(d, g);
   if (!over_data) throw std::runtime_error("no tensor for a constant");
   over_data->set_raw_data_despite_danger(const_cast<void*>(data));
   return over_data->persistent_clone(g.allocator.get(), second_count);

@@ -315,7 +315,7 @@ OpPtr Deserializer::deserialize_op(Graph& g) {
   return op;
 }
 
-TensorPtr Deserializer::deserialize_tensor(Op const* owner, Graph& g) {
+TensorPtr Deserializer::deserialize_tensor(Graph& g) {
   size_t type = simple_deserialize();
   if (type >= tensor_factories_.size()) {
     auto const known = tensor_deserializers().find(deserialize_str());
@@ -324,7 +324,7 @@ TensorPtr Deserializer::deserialize_tensor(Op const* owner, Graph& g) {
     tensor_factories_.push_back(known->second);
   }
   simple_deserialize();  // the tensor-info word, which the type implies
-  return tensor_factories_[type](owner, *this, g);
+  return tensor_factories_[type](*this, g);
 }
 
 }  // namespace pelk

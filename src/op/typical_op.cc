@@ -57,7 +57,7 @@ void TypicalOpUtil::create(OpIoPtrs const& io) {
   std::copy(io.inputs.begin(), io.inputs.end(), inputs_.begin());
   for (uint32_t i = 0; i < outputs_.size(); ++i)
     outputs_[i] = io.clone_source ? io.get_output_for_cloned_op(i)
-                                  : signature()->kind(i, false)->make(this, *io.outputs[i], io.graph);
+                                  : signature()->kind(i, false)->make(*io.outputs[i], io.graph);
 }
 
 GraphStatus TypicalOpUtil::prepare(OpIoPtrs const& io, bool to_keep) {
@@ -107,7 +107,7 @@ void TypicalOpUtil::read(Deserializer& d) {
     throw std::runtime_error("wrong number of operands");
   make_room(n);
   d.read_refs(inputs_);
-  for (TensorPtr& t : outputs_) t = d.deserialize_tensor(this, graph());
+  for (TensorPtr& t : outputs_) t = d.deserialize_tensor(graph());
 }
 
 }  // namespace pelk

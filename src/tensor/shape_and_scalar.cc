@@ -1,8 +1,7 @@
 // Operands that are a list of extents or one number: they have no storage of their own.
 #include "include/tensor.h"
 
-template <uint32_t N>
-TensorShape<N>::TensorShape(Op const* producer, pelk::Deserializer& d) : RankedTensor<N>(producer, d) {
+template <uint32_t N> TensorShape<N>::TensorShape(pelk::Deserializer& d) : RankedTensor<N>(d) {
   d.deserialize_uint32_arr(dims);
 }
 template <uint32_t N> Interface const* TensorShape<N>::interface() const {
@@ -32,8 +31,8 @@ template class TensorShape<3>;
 template class TensorShape<4>;
 
 template <DType D>
-TensorSclrDT<D>::TensorSclrDT(Op const* producer, pelk::Deserializer& d)
-    : Tensor(producer, d), value(std::bit_cast<value_type>(d.simple_deserialize())) {}
+TensorSclrDT<D>::TensorSclrDT(pelk::Deserializer& d)
+    : Tensor(d), value(std::bit_cast<value_type>(d.simple_deserialize())) {}
 template <DType D> Interface const* TensorSclrDT<D>::interface() const {
   return &pelk::plain_interface<PlainInterface<value_type>>;
 }

@@ -5,7 +5,7 @@
 #include "include/log.h"
 #include "include/op.h"
 
-Tensor::Tensor(Op const*, pelk::Deserializer& d) { d.add_read(this); }
+Tensor::Tensor(pelk::Deserializer& d) { d.add_read(this); }
 
 std::array<uint32_t, 4> Tensor::get_dims_4() const {
   std::span const dims = get_dims();

@@ -54,8 +54,8 @@ LayoutTensor::LayoutTensor(TensorDef const& def, OutputDef const& d, Graph& g)
   make_table();
 }
 
-LayoutTensor::LayoutTensor(TensorDef const& def, Op const* producer, pelk::Deserializer& d)
-    : RankedTensor<4>(producer, d),
+LayoutTensor::LayoutTensor(TensorDef const& def, pelk::Deserializer& d)
+    : RankedTensor<4>(d),
       def_(def),
       graph_(*d.graph),
       interface_(pelk::read_interface(d, def.dtype)),
@@ -69,8 +69,12 @@ LayoutTensor::LayoutTensor(TensorDef const& def, Op const* producer, pelk::Deser
   d.simple_deserialize();  // the end mark, whatever it is
 }
 
-LayoutTensor::LayoutTensor(LayoutTensor const& from, pelk::Allocator*)
-    : def_(from.def_), graph_(from.graph_), interface_(from.interface_), shape_(from.shape_) {
+LayoutTensor::LayoutTensor(LayoutTensor const& from)
+    : RankedTensor<4>(from),
+      def_(from.def_),
+      graph_(from.graph_),
+      interface_(from.interface_),
+      shape_(from.shape_) {
   make_table();
   std::copy_n(from.blocktab_ptr(), blocktab_len(), blocktab_ptr());
 }
@@ -89,7 +93,7 @@ size_t LayoutTensor::blocktab_blocksize_bytes() const {
   return flat_or_weights() ? total_storage_bytes() : def_.layout.block_bytes();
 }
 
-void LayoutTensor::change_pad(std::array<uint32_t, 4> const& pad, pelk::Allocator&) {
+void LayoutTensor::change_pad(std::array<uint32_t, 4> const& pad) {
   uint32_t const room = blocktab_len();
   take_shape(shape_->dims, pad, shape_->flags);
   if (blocktab_len() > room)
@@ -212,11 +216,11 @@ void LayoutTensor::serialize(pelk::Serializer& s) const {
   s.simple_serialize(0x1337BEEFu);
 }
 
-void** LayoutTensor::clone_util(pelk::Allocator* a, std::unique_ptr<Tensor>* copy,
+void** LayoutTensor::clone_util(pelk::Allocator*, std::unique_ptr<Tensor>* copy,
                                 tensor_blockinfo* info) const {
   LayoutTensor* made = nullptr;
   if (copy) {
-    *copy = clone(a);
+    *copy = clone();
     made = static_cast<LayoutTensor*>(copy->get());
   }
   if (info)

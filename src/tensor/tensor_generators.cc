@@ -8,8 +8,8 @@ namespace {
 
 using namespace cls;
 
-template <class T> TensorPtr read(Op const* producer, Deserializer& d, Graph& g) {
-  return TensorPtr(graph_crate(g).emplace<T>(producer, d), DeleterWithDisable<Tensor>(true));
+template <class T> TensorPtr read(Deserializer& d, Graph& g) {
+  return TensorPtr(graph_crate(g).emplace<T>(d), DeleterWithDisable<Tensor>(true));
 }
 
 template <class... T> void readable() { (deserialize_tensor_register(typeid(T), read<T>), ...); }
@@ -102,16 +102,15 @@ int tensor_deserializer_register_ext(uint32_t n, uint8_t const* codes) {
 
 // ---- From a description
 
-std::unique_ptr<Tensor> tensor_generator_lookup<Tensor>::make(Op const* producer, OutputDef const& d,
-                                                              Graph& g) {
+std::unique_ptr<Tensor> tensor_generator_lookup<Tensor>::make(OutputDef const& d, Graph& g) {
   for (TensorKind const* flat : {&tensor_kind<PlainFloat>, &tensor_kind<PlainFloat16>,
                                  &tensor_kind<QuantUint8>, &tensor_kind<QuantInt8>, &tensor_kind<QuantUint16>,
                                  &tensor_kind<QuantInt16>, &tensor_kind<QuantInt32>, &tensor_kind<Int32>})
-    if (flat->dtype == d.dtype) return flat->make(producer, d, g);
+    if (flat->dtype == d.dtype) return flat->make(d, g);
   return nullptr;
 }
 
-std::unique_ptr<Tensor> tensor_generator_lookup<TensorShape<4>>::make(Op const*, OutputDef const& d, Graph&) {
+std::unique_ptr<Tensor> tensor_generator_lookup<TensorShape<4>>::make(OutputDef const& d, Graph&) {
   if (d.rank != 4 || d.dtype != DType::UNKNOWN) return nullptr;
   return std::make_unique<TensorShape<4>>(
       std::array{d.max_sizes[0], d.max_sizes[1], d.max_sizes[2], d.max_sizes[3]});

@@ -9,8 +9,7 @@
 class TensorBundle final : public FakeTensor {
  public:
   explicit TensorBundle(Op const& worker) : worker_(worker) {}
-  TensorBundle(Op const* producer, pelk::Deserializer& d, Op const& worker)
-      : FakeTensor(producer, d), worker_(worker) {}
+  TensorBundle(pelk::Deserializer& d, Op const& worker) : FakeTensor(d), worker_(worker) {}
 
   Op const& worker() const { return worker_; }
   uint32_t size() const { return worker_.num_inputs_outputs().outputs; }
@@ -32,7 +31,7 @@ namespace pelk {
 class StartOp : public Op {
  public:
   StartOp(Graph& g, uint64_t id, OpPtr worker) : Op(g, id), worker_(std::move(worker)), bundle_(*worker_) {}
-  StartOp(Graph& g, Deserializer& d) : Op(g, d), worker_(d.deserialize_op(g)), bundle_(this, d, *worker_) {}
+  StartOp(Graph& g, Deserializer& d) : Op(g, d), worker_(d.deserialize_op(g)), bundle_(d, *worker_) {}
 
   TensorBundle const& bundle() const { return bundle_; }
 

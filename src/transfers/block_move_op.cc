@@ -27,7 +27,7 @@ BlockMoveOp::BlockMoveOp(Signature const& s, Graph& g, Deserializer& d)
   make_room({inputs, 0});
   d.read_refs(inputs_);
   make_room({inputs, d.deserialize_count(1)});  // the inputs stay where they are
-  for (TensorPtr& t : outputs_) t = d.deserialize_tensor(this, graph());
+  for (TensorPtr& t : outputs_) t = d.deserialize_tensor(graph());
   if (!s.takes(num_inputs_outputs())) throw std::runtime_error("wrong number of operands");
 }
 

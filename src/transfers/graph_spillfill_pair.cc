@@ -46,7 +46,7 @@ pelk::SpillFillPair Graph::make_spill_fill_pair(pelk::SpillFillRequest const& re
     if (t.current != t.tensor) fix_cross_fills(t, made.inputs.at(t.current).spill_duplicate, made.blocks);
 
   auto const [record, buffer_bytes] = pelk::spillfill_build_dma_record(moved);
-  TensorPtr buffer = std::make_unique<cls::Int32>(nullptr, pelk::words_def(buffer_bytes / 4), *this);
+  TensorPtr buffer = std::make_unique<cls::Int32>(pelk::words_def(buffer_bytes / 4), *this);
   buffer->allocate_func(*allocator, pelk::Allocator::uncached);
   Tensor const* const control = pelk::add_record(*this, request.id_hint, record);
   to_spill.insert(to_spill.begin(), control);

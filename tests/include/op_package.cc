@@ -93,7 +93,7 @@ TEST_F(OpPackage, IsReadBackWithItsOutputs) {
   s.finish_refs();
   Deserializer d(words.data(), s.total_bytes(), &graph);
   d.allocator = &memory;
-  TensorPtr const stored = d.deserialize_tensor(nullptr, graph);
+  TensorPtr const stored = d.deserialize_tensor(graph);
   OpPtr const read = d.deserialize_op(graph);
   EXPECT_STREQ(read->true_name(), "7CountUpILh26EE");
   EXPECT_EQ(read->get_input_output(0, true), stored.get());

@@ -176,8 +176,7 @@ struct StoredOp {
     pelk::Deserializer d(words.data(), words.size() * 4, &g);
     d.allocator = &a;
     OpPtr op = d.deserialize_op(g);
-    for (uint32_t i = 0; i < op->num_inputs_outputs().inputs; ++i)
-      inputs.push_back(d.deserialize_tensor(nullptr, g));
+    for (uint32_t i = 0; i < op->num_inputs_outputs().inputs; ++i) inputs.push_back(d.deserialize_tensor(g));
     d.finish_refs();
     return op;
   }

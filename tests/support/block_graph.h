@@ -56,7 +56,7 @@ struct BlockOp final : pelk::MetaOpBase {
   template <class InTcm, class InMain>
   Tensor const* add_output(MemoryClass c, coords size, std::vector<void*> const& shared) {
     auto const& kind = c == MemoryClass::TCM ? pelk::tensor_kind<InTcm> : pelk::tensor_kind<InMain>;
-    TensorPtr t = kind.make(this, {4, DType::QUint8, {size[0], size[1], size[2], size[3]}, 0, 1}, graph());
+    TensorPtr t = kind.make({4, DType::QUint8, {size[0], size[1], size[2], size[3]}, 0, 1}, graph());
     std::copy(shared.begin(), shared.end(), static_cast<LayoutTensor&>(*t).blocktab_ptr());
     t->allocate_func(*graph().allocator,
                      c == MemoryClass::Uncached ? uint32_t(pelk::Allocator::uncached) : 0);

@@ -93,7 +93,7 @@ class Ops : public Tensors, public Descriptions {
   }
   Tensor const* keep(std::unique_ptr<Tensor> t) { return constants_.emplace_back(std::move(t)).get(); }
   Tensor& add_flat(std::vector<TensorPtr>& list, OutputDef const& d) {
-    Tensor& t = *list.emplace_back(pelk::tensor_kind<Tensor>.make(nullptr, d, graph));
+    Tensor& t = *list.emplace_back(pelk::tensor_kind<Tensor>.make(d, graph));
     t.allocate_func(memory);
     fill_randomly(static_cast<LayoutTensor&>(t));
     return t;

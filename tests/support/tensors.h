@@ -53,9 +53,9 @@ class Tensors {
   LayoutTensor& make(pelk::TensorKind const& kind, coords size, kernels::encoding e = {0.125f, 100},
                      coords front = {}) {
     OutputDef const d{4, kind.dtype, {size[0], size[1], size[2], size[3]}, e.offset, e.scale};
-    all_.push_back(kind.make(nullptr, d, graph));
+    all_.push_back(kind.make(d, graph));
     auto& t = static_cast<LayoutTensor&>(*all_.back());
-    if (front != coords{}) t.change_pad(front, memory);
+    if (front != coords{}) t.change_pad(front);
     t.allocate_func(memory);
     fill_randomly(t);
     return t;

@@ -222,5 +222,5 @@ TEST(Deserializer, FindsTypesByName) {
   EXPECT_THROW(read({0, 6, 0x7473656E, 0x6465, 0, 0, 0, 0, 0}),
                std::runtime_error);  // an op in an op in an op ...
   Words const tensors = {0, 4, 0x65706F4E};
-  EXPECT_THROW(Deserializer(tensors.data(), 12, &g).deserialize_tensor(nullptr, g), std::runtime_error);
+  EXPECT_THROW(Deserializer(tensors.data(), 12, &g).deserialize_tensor(g), std::runtime_error);
 }

@@ -53,7 +53,7 @@ struct Stored {
   TensorPtr read(test::Tensors& t) const {
     pelk::Deserializer d(words.data(), bytes, &t.graph);
     d.allocator = &t.memory;
-    TensorPtr made = d.deserialize_tensor(nullptr, t.graph);
+    TensorPtr made = d.deserialize_tensor(t.graph);
     EXPECT_EQ(d.remaining(), 0);
     return made;
   }
@@ -144,8 +144,8 @@ TEST(TensorClass, RefusesSizesThatNoStorageHas) {
                                    definition(kind->dtype, {1u << 31, 1u << 31, 2, 2}),
                                    definition(kind->dtype, {1, 1u << 16, 1u << 16, 1}),
                                    definition(kind->dtype, {1u << 16, 1u << 16, 0, 1})};
-    for (OutputDef const& d : too_large) EXPECT_THROW(kind->make(nullptr, d, t.graph), std::runtime_error);
-    auto const none = kind->make(nullptr, definition(kind->dtype, {1, 0, 3, 3}), t.graph);
+    for (OutputDef const& d : too_large) EXPECT_THROW(kind->make(d, t.graph), std::runtime_error);
+    auto const none = kind->make(definition(kind->dtype, {1, 0, 3, 3}), t.graph);
     EXPECT_EQ(none->total_storage_bytes(), 0);
     EXPECT_EQ(none->get_checksum(), 0);
   }
@@ -155,10 +155,10 @@ TEST(TensorClass, HasOtherBlocksWithOtherPadding) {
   test::Tensors t;
   auto& crouton = t.make<QUint8Crouton>({1, 8, 8, 32});
   void** const table = crouton.blocktab_ptr();
-  crouton.change_pad({0, 0, 0, 0}, t.memory);
+  crouton.change_pad({0, 0, 0, 0});
   EXPECT_EQ(crouton.blocktab_ptr(), table);
   EXPECT_EQ(crouton.raw_data(), nullptr);
-  crouton.change_pad({0, 1, 1, 0}, t.memory);
+  crouton.change_pad({0, 1, 1, 0});
   EXPECT_EQ(crouton.blocktab_len(), 4);
   EXPECT_TRUE(std::all_of(crouton.blocktab_ptr(), crouton.blocktab_ptr() + 4, std::logical_not<>()));
 }
@@ -280,7 +280,7 @@ TEST(TensorClass, FindsItsStoredConstantsAndNothingElse) {
     auto const read = [&] {
       pelk::Deserializer d(record.words.data(), record.bytes, &other);
       d.allocator = other.allocator.get();
-      return d.deserialize_tensor(nullptr, other);
+      return d.deserialize_tensor(other);
     };
     EXPECT_EQ(read()->compare(*constant), 0);
 
@@ -315,7 +315,7 @@ TEST(TensorClass, IsFoundByItsStoredName) {
     words.insert(words.end(), {99, 0x40001111, 0, 0, 0, 0, 0x1337BEEF});  // a new shape without elements
     pelk::Deserializer d(words.data(), words.size() * 4, &t.graph);
     d.allocator = &t.memory;
-    EXPECT_EQ(typeid(*d.deserialize_tensor(nullptr, t.graph)).name(), stored);
+    EXPECT_EQ(typeid(*d.deserialize_tensor(t.graph)).name(), stored);
     EXPECT_EQ(d.remaining(), 0);
   };
   std::istringstream plain(
@@ -357,7 +357,7 @@ TEST(TensorClass, RefusesStoredShapesThatDontSuitIt) {
     shape.serialize(s);
     pelk::Deserializer d(words.data(), 400, &t.graph);
     d.allocator = &t.memory;
-    EXPECT_THROW(d.deserialize_tensor(nullptr, t.graph), std::runtime_error) << typeid(from).name();
+    EXPECT_THROW(d.deserialize_tensor(t.graph), std::runtime_error) << typeid(from).name();
   }
 }
 
@@ -367,20 +367,20 @@ TEST(TensorGenerator, MakesWhatTheDescriptionSays) {
   for (uint32_t type = 0; type < 10; ++type) {
     OutputDef d = definition(DType(type), {1, 5, 9, 33}, 3, 0.5f);
     bool const known = type >= 1 && type <= 8;
-    std::unique_ptr<Tensor> const made = generic::make(nullptr, d, t.graph);
+    std::unique_ptr<Tensor> const made = generic::make(d, t.graph);
     ASSERT_EQ(made != nullptr, known);
     EXPECT_EQ(tensor_kind<Tensor>.makes(d, t.graph), known);
     if (made) {
       EXPECT_EQ(made->get_dtype_intfc().dtype, DType(type));
       EXPECT_EQ(made->total_storage_elements(), 5 * 9 * 33);
-      EXPECT_EQ(made->interface(), generic::make(nullptr, d, t.graph)->interface());
+      EXPECT_EQ(made->interface(), generic::make(d, t.graph)->interface());
       EXPECT_EQ(made->gen_output_def().max_sizes, d.max_sizes);
     }
     d.rank = 3;
-    EXPECT_EQ(generic::make(nullptr, d, t.graph), nullptr);
+    EXPECT_EQ(generic::make(d, t.graph), nullptr);
   }
   OutputDef const bytes = definition(DType::QUint8, {1, 5, 9, 33});
-  EXPECT_EQ(tensor_kind<QInt8Crouton>.make(nullptr, bytes, t.graph), nullptr);
+  EXPECT_EQ(tensor_kind<QInt8Crouton>.make(bytes, t.graph), nullptr);
   t.graph.options.disable_tall_croutons = t.graph.options.disable_wide_croutons = false;
   EXPECT_TRUE(tensor_kind<QUint8Crouton>.makes(bytes, t.graph));
   t.graph.options.disable_tall_croutons = true;

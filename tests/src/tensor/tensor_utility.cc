@@ -30,7 +30,7 @@ TEST(TensorShape, IsComparedHashedAndStored) {
   Graph g(1);
   pelk::register_tensor_classes();
   pelk::Deserializer reader(words.data(), s.total_bytes(), &g);
-  EXPECT_EQ(reader.deserialize_tensor(nullptr, g)->compare(t), 0);
+  EXPECT_EQ(reader.deserialize_tensor(g)->compare(t), 0);
 }
 
 TEST(TensorSclrDT, HoldsANumber) {
