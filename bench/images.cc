@@ -5,8 +5,7 @@
 
 #include <benchmark/benchmark.h>
 
-#include <chrono>
-
+#include "bench/timing.h"
 #include "kernels/pooling.h"
 #include "kernels/relayout.h"
 #include "kernels/resize.h"
@@ -17,13 +16,13 @@ using test::image;
 namespace {
 
 // Of the second run: the first fetches back what the other function has pushed out of the cache.
-double seconds(auto const& f) {
-  f();
-  benchmark::ClobberMemory();
-  auto const start = std::chrono::steady_clock::now();
-  f();
-  benchmark::ClobberMemory();
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+double seconds_in_the_cache(auto const& f) {
+  auto const run = [&] {
+    f();
+    benchmark::ClobberMemory();
+  };
+  run();
+  return seconds_of(run);
 }
 
 size_t bytes_of(view const& v) {
@@ -43,8 +42,8 @@ template <class F> void measure(std::string const& name, shape to, shape from, F
     std::vector<char> a(bytes), b(bytes);
     double copying = 0, working = 0;
     for (auto _ : state) {
-      copying += seconds([&] { std::memcpy(a.data(), b.data(), bytes); });
-      double const time = seconds([&] { f(out.elements, in.elements); });
+      copying += seconds_in_the_cache([&] { std::memcpy(a.data(), b.data(), bytes); });
+      double const time = seconds_in_the_cache([&] { f(out.elements, in.elements); });
       working += time;
       state.SetIterationTime(time);
     }

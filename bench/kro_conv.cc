@@ -7,6 +7,7 @@
 #include <omp.h>
 
 #include "bench/onednn.h"
+#include "bench/timing.h"
 #include "kernels/requant.h"
 
 namespace {

@@ -11,6 +11,7 @@
 #include <random>
 
 #include "bench/onednn.h"
+#include "bench/timing.h"
 #include "examples/silence.h"
 #include "tests/support/client.h"
 #include "tests/support/vector_threads.h"

@@ -1,4 +1,4 @@
-// oneDNN's 8-bit convolutions, on one core, and how the benchmarks compare times.
+// oneDNN's 8-bit convolutions, on one core, and the clock to compare them by.
 #pragma once
 #include <algorithm>
 #include <ctime>
@@ -62,9 +62,4 @@ inline double seconds_of_this_thread() {
   timespec used;
   clock_gettime(CLOCK_THREAD_CPUTIME_ID, &used);
   return double(used.tv_sec) + double(used.tv_nsec) * 1e-9;
-}
-
-inline double median_of(std::vector<double>& seconds) {
-  std::nth_element(seconds.begin(), seconds.begin() + seconds.size() / 2, seconds.end());
-  return seconds[seconds.size() / 2];
 }

@@ -5,8 +5,7 @@
 #pragma once
 #include <benchmark/benchmark.h>
 
-#include <chrono>
-
+#include "bench/timing.h"
 #include "tests/support/ops.h"
 
 namespace bench {
@@ -16,12 +15,6 @@ struct Subject {
   OpPtr op;
   size_t bytes_moved;
 };
-
-inline double seconds_of(auto work) {
-  auto const start = std::chrono::steady_clock::now();
-  work();
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
 
 inline void beside_memcpy(benchmark::State& state, test::Ops& t, Subject const& subject) {
   if (!subject.op) return state.SkipWithError("no implementation");

@@ -2,6 +2,7 @@
 // at 50,000 should be at most twice that at 1,000.
 #include <benchmark/benchmark.h>
 
+#include "bench/timing.h"
 #include "bench/warm_heap.h"
 #include "include/graph.h"
 #include "include/op_unit.h"
@@ -70,8 +71,7 @@ void passes(benchmark::State& state, void (*build)(Graph&, uint32_t)) {
   keep_heap_warm();
   if (!round()) return state.SkipWithError("a pass failed");  // also warms up
   for (auto _ : state) round();
-  state.counters["per node"] =
-      benchmark::Counter(n, benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
+  state.counters["per node"] = time_for_each_of(n);
 }
 
 void sizes(benchmark::internal::Benchmark* b) {

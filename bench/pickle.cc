@@ -7,6 +7,7 @@
 #include <fstream>
 #include <numeric>
 
+#include "bench/timing.h"
 #include "bench/warm_heap.h"
 #include "include/graph_registry.h"
 #include "tests/support/silence.h"
@@ -55,12 +56,6 @@ double memory(std::string const& field) {
 void forget_peak() {
   malloc_trim(0);
   std::ofstream("/proc/self/clear_refs") << 5;
-}
-
-template <class F> double seconds_of(F work) {
-  TimePoint const start;
-  work();
-  return 1e-6 * double(TimePoint().usec_after(start));
 }
 
 // Reader and copy write into the same kind of memory: pages that are new to the process, or ones that it has

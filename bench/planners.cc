@@ -4,6 +4,7 @@
 
 #include <random>
 
+#include "bench/timing.h"
 #include "tests/support/block_graph.h"
 
 namespace {
@@ -25,8 +26,7 @@ struct Network : test::BlockGraph {
 };
 
 void count_blocks(benchmark::State& state) {
-  state.counters["time/block"] = benchmark::Counter(
-      state.range(0), benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
+  state.counters["time/block"] = time_for_each_of(state.range(0));
 }
 
 void tcm(benchmark::State& state, test::Planner planner) {

@@ -2,6 +2,7 @@
 // should at most double from the smallest to the largest.
 #include <benchmark/benchmark.h>
 
+#include "bench/timing.h"
 #include "bench/warm_heap.h"
 #include "include/graph.h"
 #include "tests/support/silence.h"
@@ -93,8 +94,7 @@ void prepare(benchmark::State& state, Form form, char const* op) {
     graph->prepare();
   }
   state.counters["steps"] = double(graph->executable.size());
-  state.counters["per node"] =
-      benchmark::Counter(nodes, benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
+  state.counters["per node"] = time_for_each_of(nodes);
 }
 
 void sizes(benchmark::internal::Benchmark* b) {

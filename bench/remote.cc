@@ -4,10 +4,9 @@
 //   execute_remotely      beside the graph's own execute, of about 1 ms: at most 1.05
 #include <benchmark/benchmark.h>
 
-#include <algorithm>
-#include <chrono>
 #include <random>
 
+#include "bench/timing.h"
 #include "include/graph_registry.h"
 #include "include/kavro_domains.h"
 #include "kernels/image_gain.h"
@@ -17,29 +16,18 @@
 
 namespace {
 
-double microseconds_of(auto const& work) {
-  auto const start = std::chrono::steady_clock::now();
-  work();
-  return std::chrono::duration<double, std::micro>(std::chrono::steady_clock::now() - start).count();
-}
-
-double median(std::vector<double>& all) {
-  std::ranges::nth_element(all, all.begin() + all.size() / 2);
-  return all[all.size() / 2];
-}
-
 void compare(benchmark::State& bench, auto const& work, auto const& baseline) {
   test::Silence const quiet;  // the messages are formatted and written all the same
   work();
   std::vector<double> own, of_baseline;
   for (auto _ : bench) {
-    of_baseline.push_back(microseconds_of(baseline));
-    own.push_back(microseconds_of(work));
-    bench.SetIterationTime(own.back() / 1e6);
+    of_baseline.push_back(seconds_of(baseline));
+    own.push_back(seconds_of(work));
+    bench.SetIterationTime(own.back());
   }
-  bench.counters["us"] = median(own);
-  bench.counters["baseline_us"] = median(of_baseline);
-  bench.counters["ratio"] = median(own) / median(of_baseline);
+  bench.counters["us"] = 1e6 * median_of(own);
+  bench.counters["baseline_us"] = 1e6 * median_of(of_baseline);
+  bench.counters["ratio"] = median_of(own) / median_of(of_baseline);
 }
 
 // ---- The image network
@@ -136,8 +124,8 @@ uint32_t length_of_a_millisecond() {
   constexpr uint32_t length = 100;
   Chain sample(length);
   std::vector<double> times;
-  for (int i = 0; i < 11; ++i) times.push_back(microseconds_of([&] { sample.run_directly(); }));
-  return uint32_t(length * 1000 / median(times));
+  for (int i = 0; i < 11; ++i) times.push_back(seconds_of([&] { sample.run_directly(); }));
+  return uint32_t(length * 1e-3 / median_of(times));
 }
 
 void execute_remotely(benchmark::State& bench) {

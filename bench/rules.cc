@@ -5,6 +5,7 @@
 
 #include <cstdlib>
 
+#include "bench/timing.h"
 #include "bench/warm_heap.h"
 #include "include/op_units.h"
 #include "include/rule_families.h"
@@ -27,10 +28,6 @@ using Tables = std::vector<void (*)()>;
 
 constexpr int n_families = 100;
 constexpr OutputDef image = {4, QUint8, {1, 8, 8, 32}, 0, 1};
-
-benchmark::Counter time_for_each_of(size_t n) {
-  return {double(n), benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert};
-}
 
 // ---- Rules
 

@@ -3,6 +3,7 @@
 // should stay nearly the same.
 #include <benchmark/benchmark.h>
 
+#include "bench/timing.h"
 #include "include/graph.h"
 #include "tests/support/bare_op.h"
 
@@ -37,8 +38,7 @@ void sliced(benchmark::State& state) {
     uint64_t next_id = 0;
     if (graph.schedule_for_alloc(graph.op_map, order, next_id)) return state.SkipWithError("no order");
   }
-  state.counters["time/op"] = benchmark::Counter(
-      state.range(0), benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
+  state.counters["time/op"] = time_for_each_of(state.range(0));
 }
 BENCHMARK(sliced)
     ->Arg(6400)

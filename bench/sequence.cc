@@ -3,6 +3,7 @@
 // many ops should take at most 2.6 times as long, and 51,200 of them 5 s.
 #include <benchmark/benchmark.h>
 
+#include "bench/timing.h"
 #include "bench/warm_heap.h"
 #include "src/seq/initial_sequencer.h"
 #include "tests/support/block_graph.h"
@@ -58,8 +59,7 @@ void sliced(benchmark::State& state, char const* subsequencer) {
     network.reset();
     state.ResumeTiming();
   }
-  state.counters["time/op"] = benchmark::Counter(
-      double(ops), benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
+  state.counters["time/op"] = time_for_each_of(ops);
 }
 void sizes(benchmark::internal::Benchmark* b) {
   for (int const ops : {6400, 12800, 25600, 51200}) b->Arg(ops);

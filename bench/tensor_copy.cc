@@ -18,7 +18,7 @@ template <class T> struct filled {
   Graph graph{1};
   T t;
   explicit filled(kernels::coords s, float scale = 1)
-      : t(nullptr, {4, pelk::tensor_kind<T>.dtype, {s[0], s[1], s[2], s[3]}, 0, scale}, graph) {
+      : t({4, pelk::tensor_kind<T>.dtype, {s[0], s[1], s[2], s[3]}, 0, scale}, graph) {
     graph.allocator->set_mode(pelk::Allocator::DirectDDR);
     t.allocate_func(*graph.allocator);
     for (void* block : std::span(t.blocktab_ptr(), t.blocktab_len()))

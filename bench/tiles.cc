@@ -30,8 +30,8 @@ template <class To, class From> void copy_by_tiles(benchmark::State& state) {
   Graph graph(1);
   graph.allocator->set_mode(pelk::Allocator::DirectDDR);
   OutputDef const d{4, kind.dtype, {1, 512, uint32_t(total / 512 / depth / bytes), depth}, 0, 1};
-  From in(nullptr, d, graph);
-  To out(nullptr, d, graph);
+  From in(d, graph);
+  To out(d, graph);
   for (LayoutTensor* t : {static_cast<LayoutTensor*>(&in), static_cast<LayoutTensor*>(&out)}) {
     t->allocate_func(*graph.allocator);
     for (void* block : std::span(t->blocktab_ptr(), t->blocktab_len()))
