@@ -59,7 +59,7 @@ void graphviz_pprint(Graph const&, std::string const& file, bool with_consts);
 void graph_by_dependency_pprint(Graph&, std::string const& file);
 
 // A C program that builds the definitions again, in their present order; the data of constants is left out.
-// 0, or 255 where the file can't be opened.
-int opdef_serialize(Graph const&, std::string const& file = "graph_dump.c", bool truegraph = false);
+// Fails where the file can't be opened.
+GraphStatus opdef_serialize(Graph const&, std::string const& file = "graph_dump.c", bool truegraph = false);
 
 }  // namespace pelk

@@ -230,12 +230,12 @@ class Replay {
 
 }  // namespace
 
-int opdef_serialize(Graph const& g, std::string const& file, bool truegraph) {
+GraphStatus opdef_serialize(Graph const& g, std::string const& file, bool truegraph) {
   if (file.empty()) return 0;
   File const out = open_dump(file);
   if (!out) {
     log_line("tarsine/src/graph:5375:can't open %s\n", file.c_str());
-    return 255;
+    return status::error;
   }
   std::fprintf(out.get(),
                "#include \"dumped_graph_common\"\n"

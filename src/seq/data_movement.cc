@@ -211,8 +211,8 @@ class RunListWriter {
  private:
   struct Block {
     uint32_t last_use = 0;
-    std::pair<uint32_t, uint32_t> fetched = {~0u,
-                                             0};  // for which readers: a producer's, with the same spill id
+    // For which readers: those of a producer (its index) with the same spill id.
+    std::pair<uint32_t, uint32_t> fetched = {~0u, 0};
   };
 
   // What runs between the op and its producers, unless it has run before.

@@ -95,7 +95,6 @@ bool InitialSequencer::find_plain_order(DPOpGraph const& g, BatchedOrder& found)
 }
 
 GraphStatus InitialSequencer::run() {
-  constexpr GraphStatus op_too_large = 13;
   has_order = small_vector_order = false;
   DPOpGraph g(graph_);
   if (options.debug) report_ops(g);
@@ -109,7 +108,7 @@ GraphStatus InitialSequencer::run() {
         "tarsine/src/seq/initial_sequencer_dp:125:A single op (%llx) requires 0x%lx bytes of TCM, which is "
         "greater than the TCM size of 0x%lx!\n",
         op.node->number + 0ull, op.bytes + 0ul, options.tcm_size + 0ul);
-    return op_too_large;
+    return status::op_too_large;
   }
 
   BatchedOrder plan;

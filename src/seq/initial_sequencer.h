@@ -13,7 +13,7 @@ class InitialSequencer {
 
   SequencerOptions options;
 
-  // Appends all ops but constants to the run list. 13 for an op that doesn't fit by itself.
+  // Appends all ops but constants to the run list. op_too_large for one that doesn't fit by itself.
   GraphStatus run();
 
   // Of the last run.

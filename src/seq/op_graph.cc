@@ -46,8 +46,8 @@ class ClusterSplitter {
     }
   }
   void split(std::span<uint32_t const> blocks) {  // each once
-    std::map<uint32_t, std::pair<uint32_t, uint32_t>>
-        concerned;  // clusters: how many of them, and the new one
+    // Clusters, each with the number of these blocks that it has, and the cluster that gets them.
+    std::map<uint32_t, std::pair<uint32_t, uint32_t>> concerned;
     for (uint32_t const b : blocks) ++concerned[cluster_of_[b]].first;
     for (auto& [cluster, part] : concerned) {
       part.second = cluster;
