@@ -1,6 +1,6 @@
 // Kernels that move and combine pixels, each in turn with memcpy on as many bytes. "of memcpy" is its speed
-// by that of memcpy; bytes are those of the larger of input and output. The split in front of a
-// convolution with stride 2 has a goal: 16 microseconds for 8 bits.
+// by that of memcpy; bytes are those of the larger of input and output. The split in front of a convolution
+// with stride 2 has a goal: 16 microseconds for 8 bits.
 #include "tests/support/images.h"
 
 #include <benchmark/benchmark.h>

@@ -125,8 +125,8 @@ class Definitions {
   // Fills `ordering`, unless that is still valid; only `make_sorted` makes it so. An error for a loop that a
   // sink reads; the nodes of any other loop get level 0.
   GraphStatus order_nodes(bool make_sorted);
-  // Deletes the pending nodes or, where there are none, all that nobody reads. An error,
-  // or bad_id if `strict`, where a node reads one that is not defined or has no output.
+  // Deletes the pending nodes or, where there are none, all that nobody reads. Fails where a node reads one
+  // that is not defined or has no output; if `strict`, with bad_id.
   GraphStatus remove_dead_code(bool strict);
   // Deletes the pending nodes, and whatever only they have read.
   GraphStatus collect_deletable_nodes();

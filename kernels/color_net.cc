@@ -11,7 +11,7 @@ namespace {
 // x times a factor around 128, of which 128 steps are 1, with the sum kept to 16 bits.
 uint8_t scaled_to_byte(int32_t x, int32_t factor) {
   int32_t const sum = std::clamp(x * (factor - 128) + (128 << 7), INT16_MIN, INT16_MAX);
-  return clamp_to_byte((sum + 64) >> 7);
+  return saturate<uint8_t>((sum + 64) >> 7);
 }
 
 // f(to, from...) fills the first channels of a pixel.
@@ -49,7 +49,7 @@ void color_net_2(view const& out, view const& in) {
       [](uint8_t* y, uint8_t const* x) {
         std::copy_n(x, 8, y);
         int32_t const p = (x[8] * x[9] + 128) >> 8, q = (p * x[10] + 128) >> 8;
-        y[8] = clamp_to_byte(p + q);
+        y[8] = saturate<uint8_t>(p + q);
       },
       in);
 }
@@ -61,8 +61,8 @@ void color_net_3(view const& out, view const& in1, view const& in2, view const& 
         for (int k = 0; k < 2; ++k) {
           int32_t sum = 0;
           for (int j = 0; j < 12; ++j) sum += a[j] * (g[12 * k + j] - 128);
-          uint8_t const mixed = clamp_to_byte((sum + (128 << 8) + 128) >> 8);
-          y[k] = scaled_to_byte(a[12 + k], clamp_to_byte(e[k] + mixed - 128));
+          uint8_t const mixed = saturate<uint8_t>((sum + (128 << 8) + 128) >> 8);
+          y[k] = scaled_to_byte(a[12 + k], saturate<uint8_t>(e[k] + mixed - 128));
         }
       },
       in1, in2, in3);
@@ -72,7 +72,7 @@ void add_halves(view const& out, view const& in) {
   map_pixels(
       out,
       [](uint8_t* to, uint8_t const* x) {
-        for (int c = 0; c < 16; ++c) to[c] = to[c + 16] = clamp_to_byte(x[c] + x[c + 16]);
+        for (int c = 0; c < 16; ++c) to[c] = to[c + 16] = saturate<uint8_t>(x[c] + x[c + 16]);
       },
       in);
 }

@@ -22,9 +22,9 @@ void pytorch_crop_unalign(void const* first, void const* second, void* out, uint
 // Pieces of a row that begins and ends with a pixel of 128.
 void python_128_copy(void* out);                  // 4 such pixels
 void python_128_left(void const* in, void* out);  // the pixel before the first piece, and 3 of its pixels
-void python_128_mid(void const* before, void const* in,
-                    void* out);  // the last pixel before a piece, and 3 of it
-void python_128_right(void const* before, void const* in, void* out, uint32_t n);  // then n bytes of 128
+// The last pixel before a piece, and 3 of it; and the same where the last n bytes are 128.
+void python_128_mid(void const* before, void const* in, void* out);
+void python_128_right(void const* before, void const* in, void* out, uint32_t n);
 
 void one_crouton_copy(void const* in, void* out);                   // a block
 void maxpool_PDN_zel(void const* in0, void const* in1, void* out);  // two neighbouring blocks become one

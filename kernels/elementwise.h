@@ -21,8 +21,8 @@ struct last_shift {
   int32_t operator()(int32_t x) const { return int32_t(uint32_t(x) + uint32_t(addend)) >> by; }
 };
 
-// (a * scale_a + b * scale_b) / 256, then the last shift. For a difference, scale_b is negative. The
-// shift is 7 at most.
+// (a * scale_a + b * scale_b) / 256, then the last shift. For a difference, scale_b is negative. The shift
+// is 7 at most.
 struct elementwise_add_u8 {
   int16_t scale_a, scale_b;
   last_shift last;
@@ -72,8 +72,8 @@ struct elementwise_add_s16 {
 };
 
 // (a * b - a * zero_b - b * zero_a + centre) * multiplier / 2^15, then the last shift. The centre keeps the
-// product within 16 bits. `half` rounds ties up; one less, down. For a factor of exactly 1 take
-// 32767 as the multiplier and no shift: a negative one counts as 0.
+// product within 16 bits. `half` rounds ties up; one less, down. For a factor of exactly 1 take 32767
+// as the multiplier and no shift: a negative one counts as 0.
 struct elementwise_mul_u8 {
   int16_t multiplier, centre;
   uint8_t zero_a, zero_b;

@@ -3,6 +3,7 @@
 // The ops of single image networks are such functions. An exported kernel does the blocks it is given, an op
 // the pixels of its tensors, by one and the same function on views.
 #pragma once
+#include "kernels/lanes.h"
 #include "kernels/pixels.h"
 
 namespace kernels {
@@ -17,8 +18,6 @@ inline view row_of_blocks(void* const* table, uint32_t n) {
   coords const size = {1, 8, 8 * n, 32};
   return blocked(table, tall_8, size, size);
 }
-
-inline uint8_t clamp_to_byte(int32_t x) { return uint8_t(x < 0 ? 0 : x > 255 ? 255 : x); }
 
 // The product of two codes around 128 as such a code, of which 128 steps are 1.
 inline int32_t product_around_128(uint8_t a, uint8_t b) {

@@ -10,8 +10,8 @@
 namespace kernels {
 
 // An image is cut into cells of some rows and columns. The pixels at one place in all of them are an image of
-// their own: place (i, j) is the (i * columns + j)-th, in the batch or in the depth. Where the extents
-// of the two images don't fit each other, only what both have is moved.
+// their own: place (i, j) is the (i * columns + j)-th, in the batch or in the depth. Where the extents of
+// the two images don't fit each other, only what both have is moved.
 struct cell {
   uint32_t rows, columns;
 };

@@ -53,7 +53,7 @@ template <class F> void attend(view const& out, view const& in, view const& stat
 
 void attend_signed(view const& out, view const& in, view const& statistics) {
   attend(out, in, statistics, [](uint8_t x, int32_t attention) {
-    return uint8_t(product_around_128(x, clamp_to_byte(attention - 128)));
+    return uint8_t(product_around_128(x, saturate<uint8_t>(attention - 128)));
   });
 }
 void attend_unsigned(view const& out, view const& in, view const& statistics) {
@@ -66,7 +66,7 @@ void gain_and_offset(view const& out, view const& in, view const& gains) {
       out,
       [](uint8_t* to, uint8_t const* x, uint8_t const* gain) {
         for (int c = 0; c < 32; c += 2) {
-          to[c] = clamp_to_byte(gain[c + 1] + product_around_128(x[c], gain[c]) - 128);
+          to[c] = saturate<uint8_t>(gain[c + 1] + product_around_128(x[c], gain[c]) - 128);
           to[c + 1] = 0;
         }
       },
@@ -84,7 +84,7 @@ void five_gains_and_offsets(view const& out, view const& in, view const& gains) 
     uint8_t const* const beyond = pixel<tall_8>(gains, next);
     for (int i = 0; i < 32; ++i) {
       int32_t const offset = i + apart < 32 ? gain[i + apart] : beyond[i + apart - 32];
-      to[i] = clamp_to_byte(offset + product_around_128(x[i], gain[i]) - 128);
+      to[i] = saturate<uint8_t>(offset + product_around_128(x[i], gain[i]) - 128);
     }
   });
 }

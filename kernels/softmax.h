@@ -68,8 +68,8 @@ template <class Code> class softmax_exponential {
 };
 
 // Pixels of `depth` codes become as many floats that add up to 1. `scale` is the step of the codes times
-// beta; if it is negative, the smallest code gets the largest share. Any scale is safe; no
-// address needs an alignment, and nothing beyond depth * pixels elements is touched.
+// beta; if it is negative, the smallest code gets the largest share. Any scale is safe; no address
+// needs an alignment, and nothing beyond depth * pixels elements is touched.
 void softmax_fast_f(float* out, uint8_t const* in, float scale, uint32_t depth, size_t pixels);
 void softmax_fast_f(float* out, uint16_t const* in, float scale, uint32_t depth, size_t pixels);
 

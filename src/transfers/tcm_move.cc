@@ -16,8 +16,8 @@ constexpr pelk::Signature tcm_move_signature{slots};
 
 }  // namespace
 
-// Inputs: the record and the tensors. Outputs: the same tensors with the new places. A stored graph
-// with such an op cannot be read.
+// Inputs: the record and the tensors. Outputs: the same tensors with the new places. A stored graph with
+// such an op cannot be read.
 class TCMMoveOp final : public pelk::BlockMoveOp {
  public:
   TCMMoveOp(Graph& g, uint64_t id, Operands o) : BlockMoveOp(tcm_move_signature, g, id, std::move(o)) {}
