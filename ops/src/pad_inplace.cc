@@ -31,10 +31,11 @@ void* block_of_padding(LayoutTensor const& filled) {
 // ---- Windows
 
 // out(c) = in(c + start - before). Whole blocks are lent, so the output begins at the same place in its first
-// block as that element does in its own. Channels are only cut: nothing can stand beside them in a block.
+// block as that element does in its own. Channels are only cut: nothing can stand beside them in a block. The
+// graph isn't needed, but it is part of the type by which a stored graph names the op.
 template <class T>
 int slicepad_inplace_alloc_notreally(T& out, T const& in, Shape4 const& before, Shape4 const& start,
-                                     Shape4 const& size, T const& zero, Graph& graph) {
+                                     Shape4 const& size, T const& zero, Graph&) {
   auto const first_channel = int64_t(start.dims[3]) - before.dims[3];
   if (size.dims != view_of(out).size || first_channel < 0 || first_channel + out.dim(3) > in.dim(3) ||
       !block_of_padding(zero))
