@@ -30,23 +30,25 @@ class GreedyRuns {
   // known to fit and the first known not to come closer until they meet.
   size_t end_of_run(size_t begin) const {
     constexpr int64_t least_step = 40960;
+    constexpr size_t most_at_first = 64;  // and then twice as many at a time: else long graphs take too long
+    bool const no_further = options_.algorithm == Options::greedy;  // than to the first that doesn't fit
     bool const one_by_one = options_.algorithm == Options::maximal_step1_greedy;
     bool const maximal = one_by_one || options_.algorithm == Options::maximal_greedy ||
                          options_.algorithm == Options::maximal_perturbed_greedy;
     int64_t const limit = options_.tcm_limit;
     int64_t known_need = need(begin, begin + 1);
-    if (known_need >= limit) return begin + 1;
+    if (known_need + !no_further > limit) return begin + 1;
     int64_t step = maximal ? 0 : std::max(known_need, least_step);  // of a group; 0: as if all would fit
     size_t good = begin, bad = groups_.size();
     for (bool growing = true; good + 1 < bad;) {
       size_t last = growing ? good + 1 : bad;
-      size_t const end = std::min(bad, begin + 2 * (good + 1 - begin));  // a run at most doubles at a time
-      if (growing)
-        for (int64_t guess = known_need + step; last + 1 < end && guess <= limit; guess += step) ++last;
-      else if (one_by_one)
+      size_t const end = std::min(bad, begin + std::max(most_at_first, 2 * (good + 1 - begin)));
+      if (!growing && one_by_one)
         --last;
-      else
+      else if (!growing)
         for (int64_t guess = known_need; last > good && guess > limit; guess -= step) --last;
+      else if (!no_further || last >= begin + most_at_first)
+        for (int64_t guess = known_need + step; last + 1 < end && guess <= limit; guess += step) ++last;
       int64_t const groups = int64_t(growing ? last - good : bad - last);
       int64_t const now = need(begin, last + 1);
       growing = now <= limit;

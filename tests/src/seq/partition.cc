@@ -131,4 +131,25 @@ TEST_F(PartitionTest, KeepsToOneOrderOfManyGroups) {
   EXPECT_EQ(runs[0], runs[1]);
 }
 
+// Even where fewer of them wouldn't fit, since ops run in another order then.
+TEST(GreedyRuns, TakeAllGroupsThatFitTogether) {
+  Graph const first(2);
+  std::mt19937 random(1);
+  for (int i = 0; i < 300; ++i) {
+    test::BlockGraph g;
+    test::add_random_ops(g, random);
+    SequencerOptions options;
+    DPOpGraph ops(g.graph);
+    ops.account_op_memory(options.op_sort);
+    ops.collect_source_ops();
+    for (auto const algorithm : {SequencerOptions::maximal_greedy, SequencerOptions::maximal_step1_greedy}) {
+      options.algorithm = algorithm;
+      OpSetOrder order_of(ops, options);
+      DPGraph<DPGroupNode> const groups = build_groups(ops, options, order_of);
+      options.tcm_limit = order_of.need(ops_of(groups.members())) + 1;
+      ASSERT_EQ(greedy_runs(groups, order_of, options).size(), 1u) << "graph " << i;
+    }
+  }
+}
+
 }  // namespace
