@@ -53,7 +53,7 @@ void expect_right(Resize const& r, Format const& from, Format const& to,
   expect_right_everywhere({"TKA_ResizeBilinear",
                            operands,
                            {{r.out(), to, bilinear}},
-                           {.tolerance = from.type == DType::QUint8 ? 1.0f : 128.0f, .options = options}});
+                           {.tolerance = from.type == DType::Float32 ? 128.0f : 1.0f, .options = options}});
 }
 
 Resize const resizes[] = {{{1, 9, 7, 40}, 18, 14, false, true},
