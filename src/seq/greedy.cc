@@ -37,7 +37,7 @@ class GreedyRuns {
                          options_.algorithm == Options::maximal_perturbed_greedy;
     int64_t const limit = options_.tcm_limit;
     int64_t known_need = need(begin, begin + 1);
-    if (known_need + !no_further > limit) return begin + 1;
+    if (no_further ? known_need > limit : known_need >= limit) return begin + 1;
     int64_t step = maximal ? 0 : std::max(known_need, least_step);  // of a group; 0: as if all would fit
     size_t good = begin, bad = groups_.size();
     for (bool growing = true; good + 1 < bad;) {

@@ -18,9 +18,9 @@ std::vector<GroupRun> greedy_runs(DPGraph<DPGroupNode> const&, OpSetOrder const&
 // there. Unmarks the edges with such data; all others are marked as spilled.
 std::vector<GroupRun> pinned_greedy_runs(DPOpGraph&, DPGraph<DPGroupNode> const&, OpSetOrder const&,
                                          SequencerOptions const&);
+constexpr size_t most_groups_in_any_order = 63;
 // The fewest bytes pass from run to run that can be: for `dp` in any order of the groups, else where they
 // keep to one that seems good. Ops have indices below `end_index`.
-constexpr size_t most_groups_in_any_order = 63;
 std::vector<GroupRun> partition(DPGraph<DPGroupNode> const&, uint32_t end_index, OpSetOrder const&,
                                 SequencerOptions const&);
 

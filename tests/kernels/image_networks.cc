@@ -117,7 +117,8 @@ TEST(ImageNetworks, ColoursOfSinglePixels) {
       std::copy(c.in.begin(), c.in.end(), &in.at(0, 4, 6, 0));
       kernel(in.table.data(), out.table.data(), 1);
       for (size_t i = 0; i < c.out.size(); ++i) {
-        if (c.out[i] >= 0) EXPECT_EQ(out.at(0, 4, 6, int(i)), c.out[i]) << i;
+        if (c.out[i] < 0) continue;
+        EXPECT_EQ(out.at(0, 4, 6, int(i)), c.out[i]) << i;
       }
       EXPECT_EQ(out.at(0, 4, 6, 31), 0);
     }

@@ -8,6 +8,7 @@
 #include <set>
 #include <vector>
 
+#include "include/fa_alloc.h"
 #include "include/graph_options.h"
 #include "src/st_cut/st_cut.h"
 
@@ -138,12 +139,13 @@ inline Nodes PlainSearch::presort() const {
 inline Nodes PlainSearch::run() {
   Nodes const start = presort();
   Nodes best = start;
-  if (peak(start) * 2048 <= int64_t(tcm_size_ * options_.sched_lower_threshold_ratio)) return best;
+  if (peak(start) * fa::unit_bytes <= int64_t(tcm_size_ * options_.sched_lower_threshold_ratio)) return best;
   for (uint32_t k = 0; k < options_.sched_full_retries; ++k) {
     srand(k + 1);
     Nodes const found = cut_schedule(start);
     if (peak(found) < peak(best)) best = found;
-    if (options_.sched_early_out && peak(found) * 2048 <= int64_t(tcm_size_ * options_.sched_threshold_ratio))
+    if (options_.sched_early_out &&
+        peak(found) * fa::unit_bytes <= int64_t(tcm_size_ * options_.sched_threshold_ratio))
       break;
   }
   return best;
@@ -183,7 +185,7 @@ inline Nodes PlainSearch::cut_schedule(Nodes const& start) {
 }
 
 inline uint32_t PlainSearch::most_live() const {
-  int64_t const limit = int64_t(tcm_size_ * options_.sched_threshold_ratio) / 2048;
+  int64_t const limit = int64_t(tcm_size_ * options_.sched_threshold_ratio) / fa::unit_bytes;
   uint32_t best = 0;
   int64_t most = 0;
   for (uint32_t r = 1; r < regions_.size(); ++r) {
