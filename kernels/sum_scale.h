@@ -42,10 +42,9 @@ class sum_scale {
 
   // If so. The even and the odd lanes are worked on apart, in the 64 bits that a pair shares.
   [[gnu::always_inline]] ints operator()(ints sums) const {
-    using wide = vec<uint64_t>;
-    auto const even = wide(multiply_even(sums, even_) + even_offset_);
-    auto const odd = wide(multiply_even(odd_to_even(sums), odd_) + odd_offset_);
-    return ints(even >> 32 | (odd & ~uint64_t(UINT32_MAX)));
+    auto const even = ints(multiply_even(sums, even_) + even_offset_);
+    auto const odd = ints(multiply_even(odd_to_even(sums), odd_) + odd_offset_);
+    return upper_halves(even, odd, std::make_index_sequence<per_register<int32_t>>());
   }
 
   // If not, cut off at 0 and at the largest code of 16 bits. Doubles hold all of these products exactly.
@@ -61,6 +60,11 @@ class sum_scale {
   }
 
  private:
+  template <size_t... lane> static ints upper_halves(ints even, ints odd, std::index_sequence<lane...>) {
+    constexpr size_t all = sizeof...(lane);
+    return __builtin_shufflevector(even, odd, (lane | 1) + lane % 2 * all...);
+  }
+
   using reals = vec<double>;
   using half __attribute__((vector_size(register_bytes / 2))) = int32_t;
   using halves = std::array<half, 2>;
