@@ -234,7 +234,7 @@ void skip_zeros(Footprint& f, int8_t const* weights, size_t groups) {
 
 template <layout const& L>
 void convolve(block_view const& out, block_view const& in, int8_t const* weights, int32_t const* groups,
-              Footprint f) {
+              Footprint&& f) {
   unsigned const slices = f.own_slice ? 1 : in.depth_blocks / f.entries;
   size_t const stream = size_t(f.count) * ((slices - 1) * 8 + f.quads) * 128;
   int64_t const reach = int64_t(f.count) * slices * 32 * UINT8_MAX * -INT8_MIN;  // of a sum of products
