@@ -309,7 +309,8 @@ void moves() {
   for (Moves const& m : {croutons, flats})
     rule(4200, Op(m.into, Op(m.out_of, "X")), SAME_ENCODING("*", "X"), "X");
   // A constant image is copied like weights.
-  rule(5002, Op(croutons.into, LET("X", Op("$Const"))), DTYPE("X") == QUint8,
+  rule(5002, Op(croutons.into, LET("X", Op("$Const"))),
+       DTYPE("X") == QUint8 && fits_vtcm({{"X", flats}, {"*"}}),
        Op("ForceFormat_Crouton", like("X", Op("ConvLayer.opt.weights_to_vtcm", "X"))));
 }
 
@@ -328,8 +329,11 @@ Cond fits_matrix_unit() {
   Resident const phases = {
       "Activations", croutons, {images, (rows + 1) / 2, columns / 2 + 1, 4 * filled(channels)}};
   Resident const weights = {"Weights", flats, {height, width, filled(depth), filled(outputs)}};
-  // The weights stay there for all pieces of the layer.
-  auto const step = [&](Resident const& from, Resident const& to) { return fits_vtcm({weights, from, to}); };
+  Resident const scales_and_biases = {"Bias", flats, {1, 1, 2, filled(outputs)}, Int32};
+  // The constants stay there for all pieces of the layer.
+  auto const step = [&](Resident const& from, Resident const& to) {
+    return fits_vtcm({weights, scales_and_biases, from, to});
+  };
   return step(flat, image) && ((!strides_are(2) && step(image, result)) ||
                                (strides_are(2) && step(image, phases) && step(phases, result)));
 }

@@ -200,6 +200,10 @@ TEST(Convolutions, WithLittleRoom) {
   in_one_megabyte(depthwise({{1, 17, 260, 170}, {3, 3, 170, 1}, {1, 11, 254, 170}, 1, 1, 3, 3}, finer_words,
                             weight_codes, long_sums),
                   24);
+
+  OpCase constant_image = grouped({3, 14, 29, 424}, 53, 32, 1, false);  // which is moved as a whole
+  constant_image.details = {.tolerance = 1, .options = {{"vtcm_mb", "1"}}, .places = {Place::folded}};
+  expect_right_everywhere(constant_image);
 }
 
 // Trained networks have channels that hardly count.
