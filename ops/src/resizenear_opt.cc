@@ -8,14 +8,14 @@ namespace {
 
 constexpr int64_t one = int64_t(1) << 32;  // pixel
 
-kernels::resize_axis later(kernels::resize_axis const& a, uint32_t part) {
-  return {int64_t(uint64_t(a.start) + part), a.step};
+// A pixel that is missed by less counts as reached: the errors of the steps add up.
+kernels::resize_axis later(kernels::resize_axis const& a) {
+  return {int64_t(uint64_t(a.start) + (1 << 16)), a.step};
 }
 
 void nearest(kernels::view const& out, kernels::view const& in, kernels::resize_axis const& rows,
              kernels::resize_axis const& columns) {
-  constexpr uint32_t part = 1 << 16;  // a pixel that is missed by less counts as reached
-  resize_nearest(out, in, later(rows, part), later(columns, part));
+  resize_nearest(out, in, later(rows), later(columns));
 }
 
 // Whether the vector unit has a kernel that repeats whole pixels, from this place on.
@@ -47,7 +47,7 @@ int resize_near_slice_ref(Tensor& out, Tensor const& in, cls::Int32 const& rows,
   auto const axes = ResizeAxes::of(view_of(out), view_of(in), rows, columns);
   if (!axes) return status::error;
   auto const along = [&](AxisTable const& table, int axis) {
-    return [a = later(table.axis(), 1 << 7), inputs = view_of(in).size[axis]](uint32_t i) {
+    return [a = later(table.axis()), inputs = view_of(in).size[axis]](uint32_t i) {
       return a(i, inputs).before;
     };
   };

@@ -75,6 +75,15 @@ TEST(Resizing, IsRightEverywhere) {
     }
 }
 
+// A third is no sum of powers of two, and what is missing adds up.
+TEST(Resizing, FindsTheNearestPixelFarFromTheFirst) {
+  Resize const r = {{1, 2, 200, 2}, 2, 600};
+  for (Format const& f : {floats, halves, bytes, words})
+    expect_right_everywhere({"TKA_ResizeNearestNeighbor",
+                             {data(r.in, f), integer(0), integer(0)},
+                             {{r.out(), f, [&](Nodes const& x, coords c) { return r.nearest(x[0], c); }}}});
+}
+
 TEST(Resizing, DoesNotDependOnThePieces) {
   for (CheckedNetwork::Options const& options :
        std::vector<CheckedNetwork::Options>{{{"tile_height", "3"}},
