@@ -21,7 +21,7 @@ Size const height = DIM("Weights", 0), width = DIM("Weights", 1), depth = DIM("W
 Trees const layer = list("Activations", "Weights", "Stride", "Bias", "Scale");
 // The filter has weights for all channels of the image, or for 32 of them in each group of 32 outputs.
 Size const channels = DIM("Activations", 3);
-Cond const meets_channels = depth == 32 || (depth >= channels && filled(depth) == filled(channels));
+Cond const meets_channels = depth == channels || (depth == 32 && channels > 32);
 
 // The layer on the matrix unit, and its result back.
 Tree there_and_back(std::string_view op, Trees const& further = {}) {

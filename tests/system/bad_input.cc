@@ -63,6 +63,14 @@ TEST(BadInputOfClients, WrongDescriptionsDoNoHarm) {
         {n.node("ForceFormat_Crouton", {n.input({1, 4, 4, 1024}, QUint8)}, {1, 4, 4, 1024}, QUint8)},
         {1, 1, 1, 1500}, QUint8);
   });
+  expect_harmless([&](test::Client& n) {  // weights for channels that the image doesn't have
+    uint32_t const ones = ints(n, {1, 1, 1, 2}, {1, 1}), pad = ints(n, {1, 1, 2, 2}, {0, 0, 0, 0});
+    uint32_t const weights = n.constant(test::Client::def({1, 1, 4, 8}, QUint8), std::vector<uint8_t>(32, 9)),
+                   bias = n.constant(test::Client::def({1, 1, 1, 8}, QInt32), std::vector<int32_t>(8));
+    coords const image = {1, 8, 8, 1}, result = {1, 8, 8, 8};
+    return n.node("TKA_Conv2d", {n.input(image, QUInt16), weights, bias, ones, pad, n.integer(1), ones},
+                  result, QUInt16);
+  });
   expect_harmless([&](test::Client& n) {
     uint32_t const nothing = ints(n, {1, 1, 4, 2}, std::vector(8, 0));
     return n.node("TKA_Pad", {n.input(size, Float32), n.integer(0), nothing, n.scalar(0)}, longer, Float32);
