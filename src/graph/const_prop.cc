@@ -72,6 +72,26 @@ GraphStatus const_prop_extract_outputs(Graph& g, Op const& op, OpDef const& def,
   return 0;
 }
 
+// Whether a constant would take the place of next to nothing, as that of a large image full of padding. To
+// make and keep those can take gigabytes, and a client needs only a few bytes to ask for them.
+bool would_swell(Graph const& g, OpDef const& def) {
+  constexpr double large = 1 << 26, times = 16;
+  auto const bytes = [](OutputDef const& d) {
+    double all = element_size(d.dtype);
+    for (uint32_t const extent : d.dims()) all *= extent;
+    return all;
+  };
+  if (def.output.dtype == DType::Multi || bytes(def.output) <= large) return false;
+  double inputs = 0;
+  for (OpRef const input : def.inputs) {
+    OpDef const* const from = g.find(input);
+    bool const shape =
+        from && from->has(opdef_flag_constbase) && !from->get_tensor();  // extents, no elements
+    if (from && !shape) inputs += bytes(from->output);
+  }
+  return bytes(def.output) > times * inputs;
+}
+
 // One pass over a graph.
 class Folder {
  public:
@@ -81,6 +101,10 @@ class Folder {
   GraphStatus fold(OpDef const& def) {
     uint64_t const id = def.id.id;
     if (unfolded_.contains(id)) return 0;
+    if (would_swell(graph_, def)) {
+      unfolded_.emplace(id, status::nothing_to_do);
+      return 0;
+    }
     if (GraphStatus const status = code_of(graph_.prepare_op(def.id, false, &unfolded_)); failed(status)) {
       unfolded_.emplace(id, status);
       if (tolerant_ || status == status::nothing_to_do || status == status::not_before_a_run) return 0;

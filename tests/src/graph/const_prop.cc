@@ -121,6 +121,14 @@ TEST_F(Folding, LeavesAllThatReadsAnOpWhichHasNotRun) {
   EXPECT_EQ(nodes(), before);
 }
 
+// A few bytes of a client could ask for gigabytes.
+TEST_F(Folding, LeavesWhatWouldSwell) {
+  add("FoldNext", 2, {{1, 0}}, {{4, DType::Int32, {1, 1, 1 << 13, 1 << 12}, 0, 1}});
+  sink(3, {{2, 0}});
+  EXPECT_EQ(fold(), 0);
+  EXPECT_EQ(nodes(), (Ids{1, 2, 3}));
+}
+
 TEST_F(Folding, EndsAtAnUnknownOpUnlessItIsTolerant) {
   add("FoldNext", 2, {{1, 0}});
   add("Unknown", 3, {{1, 0}});
