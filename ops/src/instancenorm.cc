@@ -29,7 +29,8 @@ int instancenorm_impl(T& out, T const& in, G const& gamma, B const& beta, PlainF
       auto const channels_of = [&](values const& v) { return part(v, first, {1, rows, columns, n}); };
       values const from = channels_of(in), to = channels_of(out);
       values const by = channels_of(scales), plus = channels_of(shifts);
-      float x[run_length], mean[run_length] = {}, variance[run_length] = {}, factor[run_length];
+      float x[run_length], mean[run_length], factor[run_length];
+      double sum[run_length] = {}, squares[run_length] = {};
       // f(i, channel) for every element of a run, all of which have their channels.
       auto const each_element = [&](coords run, auto f) {
         for (uint32_t c = 0; c < run[2]; ++c)
@@ -41,13 +42,13 @@ int instancenorm_impl(T& out, T const& in, G const& gamma, B const& beta, PlainF
           each_element(run, f);
         });
       };
-      each_x([&](uint32_t i, uint32_t channel) { mean[channel] += x[i]; });
-      for (uint32_t i = 0; i < n; ++i) mean[i] /= pixels;
+      each_x([&](uint32_t i, uint32_t channel) { sum[channel] += x[i]; });
+      for (uint32_t i = 0; i < n; ++i) mean[i] = float(sum[i]) / pixels;
       each_x([&](uint32_t i, uint32_t channel) {
         float const distance = x[i] - mean[channel];
-        variance[channel] += distance * distance;
+        squares[channel] += distance * distance;
       });
-      for (uint32_t i = 0; i < n; ++i) factor[i] = 1 / sqrtf(e + variance[i] / pixels);
+      for (uint32_t i = 0; i < n; ++i) factor[i] = 1 / sqrtf(e + float(squares[i]) / pixels);
       each_run(from.at.size, [&](coords at, coords run) {
         float scale[run_length], shift[run_length];
         read_run(from, at, run, x);

@@ -52,7 +52,7 @@ int precalc_for_norm(QuantUint16& t_mantissa, QuantUint16& t_shift, QuantUint16&
     values const box = group(at, run);
     Sums sums[run_length] = {};
     add_up(box, sums, run, [](Sums s, float x) { return Sums{s.x + x, s.squares + x * x}; });
-    double const count = double(summands(box, run));
+    double const count = double(elements(box.at.size) / elements(run));
     float a[run_length], t[run_length];
     gammas.read(at, run, a);
     betas.read(at, run, t);

@@ -70,13 +70,16 @@ constexpr auto adding = [](auto total, float x) { return Operation::add(total, x
 
 }  // namespace
 
-// Floats are added up as floats; codes without losing any of them, however many there are.
+// A few floats are added up as floats. Of many, and of codes, that would lose some.
 template <class Operation, class T> int reduce_impl(T& out, T const& in, Tensor const& axes) {
   uint32_t const mask = mask_of(axes);
   if (mask == not_an_axis) return -1;
   if (view_of(out).size != kernels::reduced(view_of(in).size, mask)) return status::error;
-  using Total = std::conditional_t<std::is_same_v<T, PlainFloat>, float, double>;
-  reduce(out, in, Total(Operation::first), adding<Operation>, Operation::done);
+  constexpr uint64_t few = 4096;
+  bool const as_floats = std::is_same_v<T, PlainFloat> && !empty(view_of(out)) &&
+                         elements(view_of(in).size) / elements(view_of(out).size) <= few;
+  auto const from = [&](auto first) { reduce(out, in, first, adding<Operation>, Operation::done); };
+  as_floats ? from(Operation::first) : from(double(Operation::first));
   return 0;
 }
 
@@ -94,8 +97,8 @@ int reduce_sum_impl(PlainFloat& out, PlainFloat const&, Int32 const&) {
 int moments_inner_impl(PlainFloat& mean, PlainFloat& variance, PlainFloat const& in, Int32 const&) {
   if (!is_reduction(view_of(mean), view_of(in)) || view_of(variance).size != view_of(mean).size)
     return status::error;
-  reduce(mean, in, 0.0f, adding<Mean>, Mean::done);
-  reduce(variance, in, 0.0f, adding<SumSquared>, Mean::done);
+  reduce(mean, in, 0.0, adding<Mean>, Mean::done);
+  reduce(variance, in, 0.0, adding<SumSquared>, Mean::done);
   return pointwise(
       variance, [](float squares, float m) { return squares - m * m; }, variance, mean);
 }

@@ -87,6 +87,27 @@ TEST(Reductions, MeansOfVeryLargeImages) {
   }
 }
 
+TEST(Reductions, ManyFloatsKeepTheirDigits) {
+  coords const size = {1, 1024, 1024, 1}, one = {1, 1, 1, 1};
+  std::vector<float> image(elements(size));
+  for (size_t i = 0; i < image.size(); ++i) image[i] = i % 2 ? 7.4f : 7.3f;
+  Client n;
+  OutputDef const number = n.def(one, DType::Float32);
+  auto const constant = [&](float x) { return n.constant<float>(number, {x}); };
+  uint32_t const x = n.input(size, DType::Float32), keeps = n.integer(1),
+                 axes = n.constant<int32_t>(n.def({1, 1, 1, 2}, DType::Int32), {1, 2});
+  std::vector<uint32_t> results = n.nodes("TKA_Moments", {x, axes, keeps}, {number, number});
+  results.push_back(n.node("TKA_ReduceMean", {x, axes, keeps}, one, DType::Float32));
+  results.push_back(
+      n.node("TKA_InstanceNorm", {x, constant(1), constant(0), constant(0)}, size, DType::Float32));
+  n.output(results);
+  std::vector<Bytes> const got = n.run({bytes_of(image)});
+  EXPECT_NEAR(record_of<float>(got[0]), 7.35f, 1e-6);
+  EXPECT_NEAR(record_of<float>(got[1]), 0.0025f, 1e-5);  // the difference of two larger numbers
+  EXPECT_NEAR(record_of<float>(got[2]), 7.35f, 1e-6);
+  EXPECT_NEAR(record_of<float>(got[3]), -1, 1e-4);
+}
+
 // Without axes, each element would be normalised by itself.
 TEST(Reductions, RefuseAxesThatAreNoConstant) {
   coords const size = {1, 4, 4, 8}, one = {1, 1, 1, 1};
