@@ -107,7 +107,7 @@ template <class N> struct DPNode {
   uint32_t index = 0;  // in the order of creation: set by DPGraph::add
   uint64_t number;     // need not be unique
   std::string name;    // the number in decimal digits
-  uint32_t place = nowhere;
+  uint32_t place = nowhere;  // see Places
   EdgeList<N, DPEdge*> predecessors;
   EdgeList<N, std::unique_ptr<DPEdge>> successors;
 

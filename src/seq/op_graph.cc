@@ -1,6 +1,5 @@
 #include "src/seq/op_graph.h"
 
-#include <unordered_map>
 
 #include "include/graph.h"
 #include "src/fa_alloc/plan.h"
