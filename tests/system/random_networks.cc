@@ -70,12 +70,14 @@ class RandomNetwork {
   std::vector<Step> steps() {
     std::vector<Step> all;
     for (auto const step :
-         {&RandomNetwork::quantize, &RandomNetwork::dequantize, &RandomNetwork::requantize,
-          &RandomNetwork::no_op, &RandomNetwork::change_layout, &RandomNetwork::through_vtcm,
-          &RandomNetwork::clamp, &RandomNetwork::look_up, &RandomNetwork::window, &RandomNetwork::join,
-          &RandomNetwork::convolve, &RandomNetwork::convolve, &RandomNetwork::pool, &RandomNetwork::combine,
-          &RandomNetwork::reduce, &RandomNetwork::normalise, &RandomNetwork::scale, &RandomNetwork::rearrange,
-          &RandomNetwork::softmax})
+         {&RandomNetwork::quantize,  &RandomNetwork::dequantize,    &RandomNetwork::requantize,
+          &RandomNetwork::no_op,     &RandomNetwork::change_layout, &RandomNetwork::through_vtcm,
+          &RandomNetwork::clamp,     &RandomNetwork::look_up,       &RandomNetwork::window,
+          &RandomNetwork::join,      &RandomNetwork::convolve,      &RandomNetwork::convolve,
+          &RandomNetwork::pool,      &RandomNetwork::combine,       &RandomNetwork::reduce,
+          &RandomNetwork::normalise, &RandomNetwork::scale,         &RandomNetwork::rearrange,
+          &RandomNetwork::select,    &RandomNetwork::split,         &RandomNetwork::slope,
+          &RandomNetwork::compare,   &RandomNetwork::connect,       &RandomNetwork::softmax})
       all.push_back(std::bind_front(step, this));
     return all;
   }
@@ -165,72 +167,108 @@ class RandomNetwork {
     return x.format;
   }
 
-  // Windows of an image that lies between `before` and more padding, and how many there are.
-  struct Windows {
-    uint32_t size, stride, before, after;
-    uint32_t along(uint32_t extent) const { return (extent + before + after - size) / stride + 1; }
+  // Along one axis: `size` neighbours that lie `gap` apart, at each `stride`, in an image with padding on
+  // both sides.
+  struct Taps {
+    uint32_t size, gap, stride, before, after;
+    uint32_t reach() const { return (size - 1) * gap + 1; }
+    uint32_t count(uint32_t extent) const { return (extent + before + after - reach()) / stride + 1; }
   };
-  std::optional<Windows> windows_of(Node const& x) {
-    uint32_t const size = one_of({1u, 2u, 3u, 3u, 5u}), stride = one_of({1u, 1u, 2u});
-    Windows const w = {size, stride, below((size + 1) / 2), below((size + 1) / 2)};
-    if (std::min(x.size[1], x.size[2]) + w.before + w.after < size) return {};
-    return w;
+  Taps taps_along(uint32_t extent, std::initializer_list<uint32_t> gaps = {1}) {
+    for (;;) {
+      uint32_t const size = one_of({1u, 2u, 3u, 3u, 4u, 5u, 7u});
+      Taps const t = {size, one_of(gaps), one_of({1u, 1u, 2u, 3u}), below(size), below(size)};
+      if (extent + t.before + t.after >= t.reach()) return t;
+    }
   }
-  uint32_t pads(Windows const& w) {
-    return integers({1, 1, 2, 2}, {float(w.before), float(w.after), float(w.before), float(w.after)});
+  uint32_t pads(Taps const& rows, Taps const& columns) {
+    return integers({1, 1, 2, 2},
+                    {float(rows.before), float(rows.after), float(columns.before), float(columns.after)});
   }
 
   // Each result is half the difference of two elements, so that no error grows.
   Maybe convolve(Result const& x) {
     if (!is(x.node, {DType::QUint8, DType::QUInt16, DType::Float32})) return {};
-    std::optional<Windows> const w = windows_of(x.node);
-    if (!w) return {};
-    uint32_t const depth = x.node.size[3], channels = one_of({1u, 32u, 37u, 40u}), n = w->size;
-    coords const filter = {n, n, depth, channels};
-    Node weights = {0, filter, {DType::QUint8, {1 / 64.0f, 128}}, std::vector<float>(elements(filter))};
-    std::vector<std::array<uint32_t, 2>> taps(channels);  // row, column and channel in one
-    for (uint32_t c = 0; c < channels; ++c) {
-      taps[c] = {below(n * n * depth), below(n * n * depth)};
-      weights.values[taps[c][0] * channels + c] += 0.5f;
-      weights.values[taps[c][1] * channels + c] -= 0.5f;
-    }
-    auto const element = [&](coords c, uint32_t tap) {
-      uint32_t const row = c[1] * w->stride + tap / depth / n - w->before,
-                     column = c[2] * w->stride + tap / depth % n - w->before;
-      return row < x.node.size[1] && column < x.node.size[2] ? x.node.at({c[0], row, column, tap % depth})
-                                                             : 0;
+    auto const [b, h, w, depth] = x.node.size;
+    Taps const v = taps_along(h, {1, 1, 2, 3}), u = taps_along(w, {1, 1, 2, 3});
+    uint32_t groups = one_of({1u, 1u, 2u, 4u, depth});
+    if (depth % groups || groups > 64) groups = 1;
+    uint32_t const inputs = depth / groups, outputs = one_of({1u, 3u, 16u, 33u}), channels = groups * outputs;
+    coords const size = {b, v.count(h), u.count(w), channels}, filter = {v.size, u.size, inputs, channels};
+    if (channels > 130 || elements(size) > 60'000) return {};
+    Node weights = {0, filter, {DType::QUint8, {1 / 64.0f, 128}}, {}};
+    Pairs const pairs = half_differences(weights, elements(filter) / channels, channels);
+    auto const element = [&, h = h, w = w](coords c, uint32_t tap) {  // row, column and channel in one
+      uint32_t const row = c[1] * v.stride + tap / inputs / u.size * v.gap - v.before,
+                     column = c[2] * u.stride + tap / inputs % u.size * u.gap - u.before;
+      return row < h && column < w ? x.node.at({c[0], row, column, c[3] / outputs * inputs + tap % inputs})
+                                   : 0;
     };
-    Node const y = n_.node(
-        "TKA_Conv2d",
-        {x.node.id, n_.constant(weights).id, n_.constant({{1, 1, 1, channels}, wide_codes, 0, 0}).id,
-         pair(w->stride, w->stride), pads(*w), n_.client.integer(1), pair(1, 1)},
-        {x.node.size[0], w->along(x.node.size[1]), w->along(x.node.size[2]), channels}, of_same_type(x.node),
-        [&](coords c) { return (element(c, taps[c[3]][0]) - element(c, taps[c[3]][1])) / 2; });
-    return Result{y, true, std::max(rounding(y), 1 / 60.0f)};  // sums of 16-bit codes lose their last 8 bits
+    Node const bias = n_.constant({{1, 1, 1, channels}, wide_codes, -1, 1});
+    Node const y = n_.node("TKA_Conv2d",
+                           {x.node.id, n_.constant(weights).id, bias.id, pair(v.stride, u.stride), pads(v, u),
+                            n_.client.integer(int(groups)), pair(v.gap, u.gap)},
+                           size, of_same_type(x.node), [&](coords c) {
+                             auto const& [plus, minus] = pairs[c[3]];
+                             return (element(c, plus) - element(c, minus)) / 2 + bias.values[c[3]];
+                           });
+    return Result{y, true, std::max(rounding(y), 1 / 30.0f)};  // sums of 16-bit codes lose their last 8 bits
+  }
+
+  // Two inputs for each output of a layer.
+  using Pairs = std::vector<std::array<uint32_t, 2>>;
+  // Weights [inputs, outputs], which may be transposed.
+  Pairs half_differences(Node& weights, uint32_t inputs, uint32_t outputs, bool transposed = false) {
+    weights.values.assign(inputs * outputs, 0);
+    Pairs pairs(outputs);
+    for (uint32_t i = 0; i < outputs; ++i) {
+      auto const weight = [&](uint32_t input) -> float& {
+        return weights.values[transposed ? i * inputs + input : input * outputs + i];
+      };
+      pairs[i] = {below(inputs), below(inputs)};
+      weight(pairs[i][0]) += 0.5f;
+      weight(pairs[i][1]) -= 0.5f;
+    }
+    return pairs;
+  }
+
+  Maybe connect(Result const& x) {
+    if (!is(x.node, {DType::QUint8, DType::QUInt16, DType::Float32})) return {};
+    auto const [b, h, w, depth] = x.node.size;
+    uint32_t const inputs = depth, outputs = one_of({1u, 8u, 33u, 64u});
+    bool const codes = is_quantized(x.node.format.type);
+    Node weights = {0, {1, 1, outputs, inputs}, codes ? Format{DType::QUint8, {1 / 64.0f, 128}} : floats, {}};
+    Pairs const pairs = half_differences(weights, inputs, outputs, true);
+    Node const bias = n_.constant({{1, 1, 1, outputs}, codes ? wide_codes : floats, -1, 1});
+    Node const y = n_.node("TKA_FullyConnected", {x.node.id, n_.constant(weights).id, bias.id},
+                           {1, 1, b * h * w, outputs}, of_same_type(x.node), [&](coords c) {
+                             auto const& [plus, minus] = pairs[c[3]];
+                             float const* const row = &x.node.values[size_t(c[2]) * inputs];
+                             return (row[plus] - row[minus]) / 2 + bias.values[c[3]];
+                           });
+    return Result{y, true, std::max(rounding(y), 1 / 30.0f)};
   }
 
   Maybe pool(Result const& x) {
-    std::optional<Windows> const w = windows_of(x.node);
-    if (!w || !is(x.node, {DType::QUint8, DType::QUInt16, DType::Float32})) return {};
+    if (!is(x.node, {DType::QUint8, DType::QUInt16, DType::Float32})) return {};
+    auto const [b, h, w, d] = x.node.size;
+    Taps const v = taps_along(h), u = taps_along(w);
     bool const mean = below(2);
-    std::vector<uint32_t> operands = {x.node.id, pair(w->size, w->size), pair(w->stride, w->stride),
-                                      pads(*w)};
+    std::vector<uint32_t> operands = {x.node.id, pair(v.size, u.size), pair(v.stride, u.stride), pads(v, u)};
     if (mean) operands.push_back(n_.client.integer(1));  // padding counts
-    auto const plain = [&](coords c) {
+    auto const plain = [&, h = h, w = w](coords c) {
       float most = -INFINITY, sum = 0;
-      for (uint32_t i = 0; i < w->size; ++i)
-        for (uint32_t k = 0; k < w->size; ++k) {
-          uint32_t const row = c[1] * w->stride + i - w->before, column = c[2] * w->stride + k - w->before;
-          if (row >= x.node.size[1] || column >= x.node.size[2]) continue;
+      for (uint32_t i = 0; i < v.size; ++i)
+        for (uint32_t k = 0; k < u.size; ++k) {
+          uint32_t const row = c[1] * v.stride + i - v.before, column = c[2] * u.stride + k - u.before;
+          if (row >= h || column >= w) continue;
           float const element = x.node.at({c[0], row, column, c[3]});
           most = std::max(most, element), sum += element;
         }
-      return mean ? sum / float(w->size * w->size) : most;
+      return mean ? sum / float(v.size * u.size) : most;
     };
-    Node const y =
-        n_.node(mean ? "TKA_PoolAvg2d" : "TKA_PoolMax2d", operands,
-                {x.node.size[0], w->along(x.node.size[1]), w->along(x.node.size[2]), x.node.size[3]},
-                x.node.format, plain);
+    Node const y = n_.node(mean ? "TKA_PoolAvg2d" : "TKA_PoolMax2d", operands, {b, v.count(h), u.count(w), d},
+                           x.node.format, plain);
     return Result{y, true, mean ? std::max(rounding(y), 0.005f) : 0};
   }
 
@@ -256,7 +294,7 @@ class RandomNetwork {
                            });
     if (!sum) return Result{y, true, other.error + rounding(y)};
     return Result{n_.map("TKA_ReluMinMax", y, clamped, {n_.client.scalar(-8), n_.client.scalar(8)}),
-                  x.blocked, other.error + rounding(y)};
+                  x.blocked || other.blocked, other.error + rounding(y)};
   }
 
   // What the elements along some axes have in common.
@@ -350,32 +388,217 @@ class RandomNetwork {
     return Result{y, true, rounding(y) + 1 / 60.0f};
   }
 
+  static bool has_moves(Node const& x) {
+    return is(x, {DType::QUint8, DType::QUInt16, DType::Float32, DType::Float16, DType::Int32});
+  }
+  // Each element comes from one of x.
+  struct Move {
+    char const* op;
+    std::vector<uint32_t> operands;  // behind x
+    coords size;
+    std::function<coords(coords)> source;
+  };
+  Maybe moved(Result const& x, Move const& m) {
+    if (elements(m.size) > 100'000 || !has_moves(x.node)) return {};
+    std::vector<uint32_t> operands = m.operands;
+    operands.insert(operands.begin(), x.node.id);
+    Node const y =
+        n_.node(m.op, operands, m.size, x.node.format, [&](coords c) { return x.node.at(m.source(c)); });
+    return Result{y, true};
+  }
+
   Maybe rearrange(Result const& x) {
-    auto const [b, h, w, d] = x.node.size;
+    coords const size = x.node.size;
+    auto const [b, h, w, d] = size;
+    uint32_t const bh = 1 + below(3), bw = 1 + below(3);
     switch (below(3)) {
       case 0: {
-        Node y = x.node;
-        y.size = {1, b, h * w, d};
-        return Result{
-            n_.node("TKA_Reshape", {x.node.id}, y.size, y.format, [&](coords c) { return y.at(c); }), true};
+        coords const folded =
+            one_of<coords>({{1, b, h * w, d}, {1, 1, b * h, w * d}, {b, w, h, d}, {1, b * w, 1, h * d}});
+        return moved(x, {"TKA_Reshape", {}, folded, [=, w = w, h = h, d = d](coords c) {
+                           uint32_t const at =
+                               ((c[0] * folded[1] + c[1]) * folded[2] + c[2]) * folded[3] + c[3];
+                           return coords{at / d / w / h, at / d / w % h, at / d % w, at % d};
+                         }});
       }
-      case 1:
-        return Result{n_.node("Transpose", {x.node.id, integers({1, 1, 1, 4}, {0, 2, 1, 3})}, {b, w, h, d},
-                              x.node.format,
-                              [&](coords c) {
-                                return x.node.at({c[0], c[2], c[1], c[3]});
-                              }),
-                      true};
+      case 1: {
+        coords order = {0, 1, 2, 3}, to;
+        std::shuffle(order.begin(), order.end(), random_);
+        for (int i = 0; i < 4; ++i) to[i] = size[order[i]];
+        std::vector<float> const numbers(order.begin(), order.end());
+        return moved(x, {"Transpose", {integers({1, 1, 1, 4}, numbers)}, to, [=](coords c) {
+                           coords from;
+                           for (int i = 0; i < 4; ++i) from[order[i]] = c[i];
+                           return from;
+                         }});
+      }
       default:
-        if (h % 2 || w % 2 || d > 40) return {};
-        return Result{
-            n_.node("TKA_SpaceToDepth", {x.node.id, pair(2, 2)}, {b, h / 2, w / 2, 4 * d}, x.node.format,
-                    [&, d = d](coords c) {
-                      uint32_t const pixel = c[3] / d;
-                      return x.node.at({c[0], 2 * c[1] + pixel / 2, 2 * c[2] + pixel % 2, c[3] % d});
-                    }),
-            true};
+        return exchange(x, bh, bw);
     }
+  }
+
+  // Pixels go into the depth or the batch, or come from there.
+  Maybe exchange(Result const& x, uint32_t bh, uint32_t bw) {
+    auto const [b, h, w, d] = x.node.size;
+    uint32_t const block = pair(bh, bw), n = bh * bw, images = b, depth = d;
+    uint32_t const nothing = integers({1, 1, 2, 2}, {0, 0, 0, 0});
+    bool const whole = h % bh == 0 && w % bw == 0;
+    switch (below(4)) {
+      case 0:
+        if (!whole) return {};
+        return moved(x, {"TKA_SpaceToDepth", {block}, {b, h / bh, w / bw, d * n}, [=](coords c) {
+                           uint32_t const pixel = c[3] / depth;
+                           return coords{c[0], c[1] * bh + pixel / bw, c[2] * bw + pixel % bw, c[3] % depth};
+                         }});
+      case 1:
+        if (d % n) return {};
+        return moved(
+            x,
+            {"TKA_DepthToSpace", {block}, {b, h * bh, w * bw, d / n}, [=](coords c) {
+               return coords{c[0], c[1] / bh, c[2] / bw, (c[1] % bh * bw + c[2] % bw) * (depth / n) + c[3]};
+             }});
+      case 2:
+        if (!whole) return {};
+        return moved(x, {"TKA_SpaceToBatch", {block, nothing}, {b * n, h / bh, w / bw, d}, [=](coords c) {
+                           uint32_t const pixel = c[0] / images;
+                           return coords{c[0] % images, c[1] * bh + pixel / bw, c[2] * bw + pixel % bw, c[3]};
+                         }});
+      default:
+        if (b % n) return {};
+        return moved(
+            x,
+            {"TKA_BatchToSpace", {block, nothing}, {b / n, h * bh, w * bw, d}, [=](coords c) {
+               return coords{(c[1] % bh * bw + c[2] % bw) * (images / n) + c[0], c[1] / bh, c[2] / bw, c[3]};
+             }});
+    }
+  }
+
+  // Some elements are left out, or come more than once.
+  Maybe select(Result const& x) {
+    coords const size = x.node.size;
+    coords to = size;
+    switch (below(5)) {
+      case 0: {
+        std::vector<float> times(4, 1);
+        for (int i = 0; i < 4; ++i)
+          if (below(3) == 0) times[i] = float(1 + below(3)), to[i] *= uint32_t(times[i]);
+        return moved(x, {"TKA_Tile", {integers({1, 1, 1, 4}, times)}, to, [=](coords c) {
+                           for (int i = 0; i < 4; ++i) c[i] %= size[i];
+                           return c;
+                         }});
+      }
+      case 1: {
+        coords begin, stride;
+        std::vector<float> ranges;
+        for (int i = 0; i < 4; ++i) {
+          begin[i] = below(2) * below(size[i]);
+          stride[i] = below(3) ? 1 : 1 + below(3);
+          uint32_t const end = begin[i] + 1 + below(size[i] - begin[i]);
+          to[i] = (end - begin[i] + stride[i] - 1) / stride[i];
+          ranges.insert(ranges.end(), {float(begin[i]), float(end), float(stride[i])});
+        }
+        return moved(x, {"TKA_StridedSlice", {integers({1, 1, 4, 3}, ranges)}, to, [=](coords c) {
+                           for (int i = 0; i < 4; ++i) c[i] = begin[i] + c[i] * stride[i];
+                           return c;
+                         }});
+      }
+      case 2: {
+        uint32_t const scheme = 1 + below(2);
+        coords before{};
+        std::vector<float> amounts;
+        for (int i = 0; i < 4; ++i) {
+          uint32_t const most = std::min(size[i] - (scheme == 2), 4u);
+          before[i] = below(2) * below(most + 1);
+          uint32_t const after = below(2) * below(most + 1);
+          to[i] += before[i] + after;
+          amounts.insert(amounts.end(), {float(before[i]), float(after)});
+        }
+        return moved(x,
+                     {"TKA_Pad",
+                      {n_.client.integer(int(scheme)), integers({1, 1, 4, 2}, amounts), n_.client.scalar(0)},
+                      to,
+                      [=](coords c) {
+                        for (int i = 0; i < 4; ++i) {
+                          int const n = int(size[i]), at = int(c[i]) - int(before[i]), edge = scheme == 1;
+                          c[i] = uint32_t(at < 0 ? -at - edge : at >= n ? 2 * n - 2 + edge - at : at);
+                        }
+                        return c;
+                      }});
+      }
+      case 3: {
+        if (!is(x.node, {DType::QUint8})) return {};
+        int const axis = int(below(4));
+        std::vector<float> indices(1 + below(5));
+        for (float& i : indices) i = float(below(size[axis]));
+        to[axis] = uint32_t(indices.size());
+        return moved(x, {"TKA_Gather",
+                         {integers({1, 1, 1, to[axis]}, indices), n_.client.integer(axis)},
+                         to,
+                         [=](coords c) {
+                           c[axis] = uint32_t(indices[c[axis]]);
+                           return c;
+                         }});
+      }
+      default: {
+        uint32_t const fh = 1 + below(3), fw = 1 + below(3);
+        to[1] *= fh, to[2] *= fw;
+        return moved(x, {"TKA_ResizeNearestNeighbor",
+                         {n_.client.integer(0), n_.client.integer(int(below(2)))},
+                         to,
+                         [=](coords c) {
+                           return coords{c[0], c[1] / fh, c[2] / fw, c[3]};
+                         }});
+      }
+    }
+  }
+
+  Maybe split(Result const& x) {
+    if (!has_moves(x.node)) return {};
+    int const axis = int(below(4));
+    coords first = x.node.size, second = first;
+    if (first[axis] < 2) return {};
+    uint32_t const at = 1 + below(first[axis] - 1);
+    first[axis] = at, second[axis] -= at;
+    auto const parts =
+        n_.nodes("TKA_Split", {x.node.id, n_.client.integer(axis), integers({1, 1, 1, 2}, {0, float(at)})},
+                 {{first, x.node.format, [&](coords c) { return x.node.at(c); }},
+                  {second, x.node.format, [&](coords c) {
+                     c[axis] += at;
+                     return x.node.at(c);
+                   }}});
+    return Result{parts[below(2)], true};
+  }
+
+  // A slope below 0, with an element for each channel or pixel, or one for all.
+  Maybe slope(Result const& x) {
+    if (!is(x.node, {DType::QUint8, DType::QUInt16, DType::Float32})) return {};
+    coords size = x.node.size;
+    for (int i = 0; i < 4; ++i)
+      if (i < 3 ? below(4) : below(2)) size[i] = 1;
+    Node const slopes = n_.constant({size, x.node.format, -1, 1});
+    Node const y =
+        n_.node("TKA_Prelu", {x.node.id, slopes.id}, x.node.size, of_same_type(x.node), [&](coords c) {
+          float const v = x.node.at(c);
+          return v < 0 ? v * slopes.values[index(size, c)] : v;
+        });
+    return Result{y, true, rounding(y)};
+  }
+
+  Maybe compare(Result const& x) {
+    if (x.error > 0) return {};
+    Result const& other = made_[below(made_.size())];
+    if (other.error > 0 || other.node.size != x.node.size) return {};
+    struct Kind {
+      char const* op;
+      bool (*holds)(float, float);
+    };
+    auto const& [op, holds] =
+        one_of<Kind>({{"TKA_ElementWiseLess", [](float a, float b) { return a < b; }},
+                      {"TKA_ElementWiseGreaterEqual", [](float a, float b) { return a >= b; }},
+                      {"TKA_ElementWiseEqual", [](float a, float b) { return a == b; }}});
+    return Result{n_.node(op, {x.node.id, other.node.id}, x.node.size, one_of({bytes, words, floats, halves}),
+                          [&](coords c) { return float(holds(x.node.at(c), other.node.at(c))); }),
+                  true};
   }
 
   Maybe softmax(Result const& x) {
