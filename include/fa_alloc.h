@@ -11,7 +11,7 @@
 
 namespace fa {
 
-constexpr uint64_t round_up(uint64_t n, uint64_t unit) { return (n + unit - 1) / unit * unit; }
+using kernels::round_up;
 
 constexpr uint32_t unit_bytes = 2048;           // in which the fast memory is given out
 constexpr uint32_t least_alignment = 256;       // of every block and pool in main memory

@@ -17,8 +17,9 @@
 #include "include/op_registry.h"
 #include "include/tensor_access.h"
 
-// An operand that has extents only: a size, an offset or a stride.
+// Operands that have extents only, a size, an offset or a stride; and those that are one number.
 using Shape4 = TensorShape<4>;
+template <DType D> using Number = TensorSclrDT<D>;
 
 // All further operands of an op.
 template <class T> struct Vector;
@@ -143,9 +144,12 @@ template <class Base, auto Place> class PlacementOp : public Base {
 // Of the implementations that accept, the cheapest is taken; of equal ones, the one whose row comes first.
 using Cost = pelk::cost_function_t;
 using pelk::DEFAULT, pelk::SNAIL, pelk::FAST, pelk::FREE;
+// The operands that a cost may depend on.
+inline Tensor const& output_of(Op const* op, uint32_t i = 0) { return *op->get_input_output(i, false); }
+inline Tensor const& input_of(Op const* op, uint32_t i = 0) { return *op->get_input_output(i, true); }
 // A cost that grows with the first output: {output_elements, cost of one element}.
 inline float output_elements(Cost const& cost, Op const* op) {
-  auto const [b, h, w, d] = view_of(*op->get_input_output(0, false)).size;
+  auto const [b, h, w, d] = view_of(output_of(op)).size;
   return cost.value * float(b) * float(h) * float(w) * float(d);
 }
 using enum pelk::OpFlags;

@@ -71,6 +71,11 @@ class Constraint {
 
   // Element [0, 0, row, i] of a constant, or a scalar. Nothing where there is no such element.
   std::optional<double> const_element(OpRef, int i, int row = 0) const;
+  // The same where it must be there, also cut off to a whole number. Both throw std::range_error.
+  double known_element(OpRef, int i, int row = 0) const;
+  int32_t known_int(OpRef x, int i, int row = 0) const {
+    return kernels::to_int(float(std::trunc(known_element(x, i, row))));
+  }
   // Element i of row 0. Where there is none, a NaN or `otherwise`; the latter also where it is not whole.
   int32_t getconst_int(OpRef, int i, int32_t otherwise = INT32_MIN) const;
   float getconst_float(OpRef, int i) const;

@@ -97,15 +97,22 @@ Cond works(VtcmForm const&);
 void pull_in(int priority, VtcmForm const&);
 // op(out_of(x)) becomes out_of(op(x)): the data are in VTCM, so the op runs there.
 void push_out(int priority, VtcmForm const&);
-// Both at the usual priorities, and push_out for flat tensors.
+// Both at the usual priority: for ops on croutons.
+void runs_on_croutons_in_vtcm(VtcmForm const&);
+// ... and push_out for flat tensors: for ops on either.
 void runs_in_vtcm(VtcmForm const&);
 
 // ---- Tables
 
-// x through a table of 256 codes, which `generator` makes from the encoding of x and further operands.
+// x through a table of 256 codes. Most generators make theirs from the encoding of x and further operands.
+inline Tree through_table(Tag x, Tree const& table) {
+  return Op("TableLookup", x, shaped(gen_Shape(1, 1, 1, 256), table));
+}
+inline Trees encoding_of(Tag x) {
+  return list(gen_ConstScalar_f32(STEPSIZE(x)), gen_ConstScalar_i32(ZERO_OFFSET(x)));
+}
 template <class... T> Tree table_lookup(Tag x, std::string_view generator, T... more) {
-  Tree const step = gen_ConstScalar_f32(STEPSIZE(x)), zero = gen_ConstScalar_i32(ZERO_OFFSET(x));
-  return Op("TableLookup", x, shaped(gen_Shape(1, 1, 1, 256), Op(generator, step, zero, more...)));
+  return through_table(x, Op(generator, encoding_of(x), more...));
 }
 
 // ---- Conditions

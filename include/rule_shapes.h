@@ -74,6 +74,7 @@ Cond has_single_consumer(Ref);
 // ---- Encodings
 
 Cond has_type(Ref x, std::vector<DType> const& one_of);
+inline Cond has_unsigned_codes(Ref x) { return has_type(x, {QUint8, QUInt16}); }
 Cond has_codes(Ref);  // is quantized
 Int zero_in(Ref);     // the code of 0; 0 itself for types without codes
 // x has unsigned codes, which stand for other numbers than those of its first input. Step sizes count as

@@ -24,6 +24,8 @@ inline values part(values const& v, coords start, coords size, coords every = {1
   return {kernels::part(v.at, start, size, every), v.codes};
 }
 
+inline bool same_extents(values const& a, values const& b) { return a.at.size == b.at.size; }
+
 // Whether v has `size` elements from `start` on.
 inline bool contains(values const& v, coords start, coords size) {
   for (int i = 0; i < 4; ++i)
@@ -102,6 +104,13 @@ template <class F, class... In> int pointwise(values const& out, F f, In const&.
   return pelk::compute_real(out, f, values(in)...);
 }
 
+// Every element becomes x.
+inline void fill(values const& out, float x) {
+  uint32_t element = 0;
+  out.codes->write_float(&element, x);
+  fill(out.at, element);
+}
+
 // Four ways of out = in. Where both encodings are equal it is a copy, bit by bit, else the numbers are
 // converted.
 
@@ -129,14 +138,11 @@ template <class Lane> int assign_codes(Tensor& out, Lane const& lane, Tensor con
 }
 
 // Under other extents: the elements keep their order, the last axis fastest, and what is left of `out`
-// becomes 0. An error where `out` has fewer. Throws std::runtime_error where a rank is not 4.
+// becomes 0. An error where `out` has fewer. Throws std::runtime_error where the rank of `in` is not 4.
 inline int assign_reshaped(Tensor& out, Tensor const& in) {
-  auto const elements = [](Tensor const& t) {
-    auto const [b, h, w, d] = t.get_dims_4();
-    return uint64_t(b) * h * w * d;
-  };
-  if (elements(out) < elements(in)) return status::error;
-  if (elements(out) > elements(in)) clear(out);
+  uint64_t const room = count(view_of(out)), elements = count(view_of(in));
+  if (room < elements) return status::error;
+  if (room > elements) clear(out);
   pelk::tensor_copy_4d(out, in);
   return 0;
 }

@@ -352,5 +352,20 @@ inline constexpr TensorKind tensor_kind<Tensor> = {nullptr, DType::Multi, is_ten
 template <>
 inline constexpr TensorKind tensor_kind<TensorShape<4>> = {
     nullptr, DType::UNKNOWN, is_exactly<TensorShape<4>>, tensor_generator_lookup<TensorShape<4>>::make};
+template <DType D>  // never an output
+inline constexpr TensorKind tensor_kind<TensorSclrDT<D>> = {nullptr, D, is_exactly<TensorSclrDT<D>>, nullptr};
+
+template <DType D> auto an_element() {
+  if constexpr (D == DType::QUint8) return uint8_t();
+  if constexpr (D == DType::QInt8) return int8_t();
+  if constexpr (D == DType::QUInt16) return uint16_t();
+  if constexpr (D == DType::QInt16) return int16_t();
+  if constexpr (D == DType::Int32 || D == DType::QInt32) return int32_t();
+  if constexpr (D == DType::Float32) return float();
+  if constexpr (D == DType::Float16) return Float16();
+}
 
 }  // namespace pelk
+
+// What an element of a tensor class is in storage: uint8_t for cls::QuantUint8.
+template <class T> using ElementOf = decltype(pelk::an_element<pelk::tensor_kind<T>.dtype>());

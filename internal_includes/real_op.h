@@ -2,8 +2,6 @@
 #pragma once
 #include "include/tensor_access.h"
 
-inline bool same_extents(values const& a, values const& b) { return a.at.size == b.at.size; }
-
 // Both return the status of the op: an error where an operand has no element at all for an output that has
 // some, which then keeps its old ones.
 

@@ -2,12 +2,6 @@
 #pragma once
 #include "include/op_unit.h"
 
-// Every element becomes this one, as pad_code() gives it.
-inline void fill(kernels::view const& out, uint32_t element) {
-  void* one = &element;
-  copy(out, kernels::flat(&one, out.order.bytes, {1, 1, 1, 1}));
-}
-
 // out(c) = in(c + after - before), converted where the encodings differ, and the element `pad` outside.
 inline int copy_window(values const& out, values const& in, Shape4 const& before, Shape4 const& after,
                        uint32_t pad) {

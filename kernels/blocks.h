@@ -14,6 +14,8 @@ namespace kernels {
 
 using coords = std::array<uint32_t, 4>;  // batch, row, column, channel
 
+constexpr uint64_t round_up(uint64_t n, uint64_t unit) { return (n + unit - 1) / unit * unit; }
+
 inline constexpr uint32_t crouton_bytes = 2048;
 // The one block of a flat tensor reaches further along each axis than any tensor does.
 inline constexpr uint32_t flat_bits = 31;
@@ -140,6 +142,8 @@ template <class F> void each_coords(coords size, F f) {
 }
 
 inline bool empty(view const& v) { return !v.size[0] || !v.size[1] || !v.size[2] || !v.size[3]; }
+// How many elements v has.
+inline uint64_t count(view const& v) { return uint64_t(v.size[0]) * v.size[1] * v.size[2] * v.size[3]; }
 
 // Whether the first element of a tensor in croutons is also the first of a block.
 inline bool starts_at_block(view const& v) {

@@ -19,6 +19,12 @@ namespace kernels {
 // `in` there serves all. Only the elements of `out` are written; none, if `in` is empty. The two share none.
 void copy(view out, view in);
 
+// Every element of `out` becomes this one, given by its bits.
+inline void fill(view const& out, uint32_t element) {
+  void* one = &element;
+  copy(out, flat(&one, out.order.bytes, {1, 1, 1, 1}));
+}
+
 // out(c) = in(c + start), and *value (one element) where that lies outside `in`: crops, pads, or both.
 inline void copy_window(view out, view in, std::array<int64_t, 4> start, void const* value) {
   void* one = const_cast<void*>(value);

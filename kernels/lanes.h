@@ -58,6 +58,9 @@ struct encoding {
   bool operator==(encoding const&) const = default;
 };
 
+// The least e with |x| < 2^e; -126 for 0, 129 for what is not finite.
+inline int exponent_of(float x) { return int(std::bit_cast<uint32_t>(x) >> 23 & 255) - 126; }
+
 // A positive factor in fixed point: mantissa * 2^(exponent - 15), the mantissa of 15 bits.
 struct fixed {
   int mantissa, exponent;
@@ -66,6 +69,17 @@ inline fixed fixed_of(float x) {
   constexpr uint32_t dropped = 23 - 14, leading_one = 1 << 14;  // of the fraction of a float, 14 bits stay
   uint32_t const bits = std::bit_cast<uint32_t>(x) + (1 << (dropped - 1));  // rounds, also into the exponent
   return {int(bits >> dropped & (leading_one - 1)) | int(leading_one), int(bits >> 23 & 255) - 126};
+}
+
+// The same with all its digits: fraction * 2^(up - 31). Only a factor above 1 is shifted up, by `most_up` at
+// most.
+struct long_fixed {
+  int up;
+  int32_t fraction;
+};
+inline long_fixed long_fixed_of(float x, int most_up = 128) {
+  int const up = x > 1 ? std::min(exponent_of(x), most_up) : 0;
+  return {up, to_int(std::round(std::ldexp(x, 31 - up)))};
 }
 
 // How the vector unit scales a sum: up by `left`, times the mantissa, down by `right`. A small factor gains

@@ -7,7 +7,6 @@
 #include "include/rule_shapes.h"
 #include "internal_includes/patches.h"
 #include "internal_includes/real_runs.h"
-#include "internal_includes/scalar_operand.h"
 
 using cls::Int32, cls::PlainFloat;
 using kernels::view;

@@ -1,6 +1,6 @@
 // What a layer normalisation needs to know of its input: the mean of each channel and the reciprocal of its
 // standard deviation, from sums of codes and of their squares.
-#include "internal_includes/scalar_operand.h"
+#include "include/op_unit.h"
 
 namespace {
 

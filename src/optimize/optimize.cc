@@ -102,6 +102,11 @@ std::optional<double> Constraint::const_element(OpRef x, int i, int row) const {
   return exact;
 }
 
+double Constraint::known_element(OpRef x, int i, int row) const {
+  std::optional<double> const element = const_element(x, i, row);
+  return element ? *element : throw std::range_error("operand is no constant of this size");
+}
+
 int32_t Constraint::getconst_int(OpRef x, int i, int32_t otherwise) const {
   double const value = const_element(x, i).value_or(NAN);
   bool const whole = value >= INT32_MIN && value <= INT32_MAX && value == std::trunc(value);

@@ -203,9 +203,12 @@ void push_out(int priority, VtcmForm const& form) {
   rule(priority, found, works(form), form.result.into ? Op(form.result.out_of, made) : made);
 }
 
-void runs_in_vtcm(VtcmForm const& form) {
+void runs_on_croutons_in_vtcm(VtcmForm const& form) {
   pull_in(4010, form);
   push_out(4010, form);
+}
+void runs_in_vtcm(VtcmForm const& form) {
+  runs_on_croutons_in_vtcm(form);
   VtcmForm flat = form;
   flat.operands = flat.result = flats;
   push_out(4020, flat);

@@ -27,10 +27,7 @@ Tree shape_add_on_axis(Ref a, Ref b, int axis) { return resized(a, {{axis, DIM(a
 
 // An element of a constant that must be there.
 static Real element(Ref x, int row, int i) {
-  return [=](Context c) {
-    std::optional<double> const value = c.const_element(x(c), i, row);
-    return value ? float(*value) : throw std::range_error("operand is no constant of this size");
-  };
+  return [=](Context c) { return float(c.known_element(x(c), i, row)); };
 }
 static Int whole(Ref x, int row, int i) { return INT(element(x, row, i)); }
 
