@@ -17,7 +17,7 @@ using tablegen_lut = std::array<uint8_t, 256>;
 // Writes a table into a tensor, from which `record` reads it. Returns the status of the op: 255 where the
 // tensor has no room for it.
 inline int store_lut(cls::QuantUint8& out, tablegen_lut const& table) {
-  if (out.total_storage_bytes() < sizeof table) return 255;
+  if (out.total_storage_bytes() < sizeof table) return status::error;
   std::memcpy(out.raw_data(), table.data(), sizeof table);
   return 0;
 }

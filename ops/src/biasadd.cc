@@ -4,15 +4,14 @@
 #include "internal_includes/real_op.h"
 
 static int add_bias(values const& out, values const& in, values const& bias) {
-  constexpr GraphStatus other_depth = 2;
   coords const channels = {1, 1, 1, in.at.size[3]};
   if (bias.at.size[3] != channels[3]) {
     log_line(
         "tarsine/ops/src/biasadd:20:oops, bad out dims on biases... or maybe you are trying to make them "
         "1D?");
-    return other_depth;
+    return status::bad_shapes;
   }
-  if (!same_extents(out, in) || !contains(bias, {}, channels)) return other_depth;
+  if (!same_extents(out, in) || !contains(bias, {}, channels)) return status::bad_shapes;
   return in_real_numbers(
       out, [](float x, float y) { return x + y; }, in, part(bias, {}, channels));
 }

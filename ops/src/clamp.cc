@@ -17,7 +17,7 @@ int clamp_impl(T& out, T const& in, T const& clip_min, T const& clip_max) {
   Operation const clamp = {value(clip_min), value(clip_max)};
   if (!(clamp.high > clamp.low)) {  // a NaN, too
     log_line("tarsine/ops/src/clamp:30:clamp: lo %f not < hi %f\n", clamp.low, clamp.high);
-    return -1;
+    return status::refused;
   }
   return same_extents(out, in) ? in_real_numbers(out, clamp, in) : status::error;
 }
@@ -31,7 +31,7 @@ GraphStatus quantized_clamp_compute_minmax(T& out, PlainFloat const& clip_min, P
         "tarsine/ops/src/q_clamp_opt:84:Error in quantized_clamp_compute_minmax got bad output dims "
         "[%zu,%zu,%zu,%zu]\n",
         size_t(b), size_t(h), size_t(w), size_t(d));
-    return 2;
+    return status::bad_shapes;
   }
   auto const code = [&](float limit) {
     return kernels::to_int(limit * out.interface_scale_recip() + float(out.interface_offset()));

@@ -58,17 +58,16 @@ template <class Code, class F> bool compare_codes(values const& out, values cons
 // they don't fit.
 template <class F>
 static int compare(values const& out, values const& a, values const& b, char const* message, bool by_order) {
-  constexpr GraphStatus do_not_fit = 2;
   coords size;
   for (int i = 0; i < 4; ++i) {
     uint32_t const x = a.at.size[i], y = b.at.size[i];
     if (x != y && x != 1 && y != 1) {
       log_line("%s%d\n", message, i);
-      return do_not_fit;
+      return status::bad_shapes;
     }
     size[i] = x == 1 ? y : x;
   }
-  if (out.at.size != size) return do_not_fit;
+  if (out.at.size != size) return status::bad_shapes;
   if (by_order && (compare_codes<uint8_t, F>(out, a, b) || compare_codes<uint16_t, F>(out, a, b))) return 0;
   return in_real_numbers(out, F(), a, b);
 }

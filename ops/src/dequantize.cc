@@ -9,19 +9,17 @@ template <class Code> static int dequantize_codes(Tensor& out, LayoutTensor cons
   kernels::encoding const codes = {in.interface_scale(), in.interface_offset()};
   if (!Lane::takes(codes)) return assign_front(out, in);
   auto const to = front(out, in);
-  if (!to) return 255;
+  if (!to) return status::error;
   dequantize_image(to->at, Lane(codes), view_of(in));
   return 0;
 }
 
 template <class Out, class In> int dequantize_f_from_x16_tile(Out& out, In const& in) {
-  constexpr bool with_sign = pelk::tensor_kind<In>.dtype == DType::QInt16;
-  return dequantize_codes<std::conditional_t<with_sign, int16_t, uint16_t>>(out, in);
+  return dequantize_codes<ElementOf<In>>(out, in);
 }
 
 template <class Out, class In> int dequantize_f_from_x8_tile(Out& out, In const& in) {
-  constexpr bool with_sign = pelk::tensor_kind<In>.dtype == DType::QInt8;
-  return dequantize_codes<std::conditional_t<with_sign, int8_t, uint8_t>>(out, in);
+  return dequantize_codes<ElementOf<In>>(out, in);
 }
 
 template <class Out, class In> int dequantize_impl(Out& out, In const& in) { return assign_front(out, in); }

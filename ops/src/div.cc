@@ -23,43 +23,36 @@ int div_tablegen_impl(cls::QuantUint8& out, Tensor const& divisor, Tensor const&
   return make_lut_from_function(out, stepsize, offset, [by = value(divisor)](float x) { return x / by; });
 }
 
-// Of rows that take the same operands, the first counts.
-static void rows_of_bytes() {
-  using namespace cls;
-  auto const row = []<class Out, class A, class B>(Out*, A*, B*) {
-    op<q_div_opt<Out, A, B>>("Div.exe", SNAIL, uses_zel);
-  };
-  QuantUint8* const flat = nullptr;
-  QuantUint8_TCM* const flat_tcm = nullptr;
-  QUint8Crouton_TCM* const blocks_tcm = nullptr;
-  auto const in_main_memory = [&]<class Blocks>(Blocks* blocks) {
-    row(flat, blocks, flat);
-    row(flat, flat, blocks);
-    row(blocks, blocks, blocks);
-    row(blocks, flat, flat);
-    row(blocks, blocks, flat);
-    row(blocks, flat, blocks);
-  };
-  QUint8Crouton* const blocks = nullptr;
-  row(flat, flat, flat);
-  in_main_memory(blocks);
-  row(blocks_tcm, blocks_tcm, blocks_tcm);
-  row(blocks_tcm, blocks_tcm, blocks);
-  in_main_memory(static_cast<QUint8WideCrouton*>(nullptr));
-  QUint8WideCrouton_TCM* const wide_tcm = nullptr;
-  row(wide_tcm, wide_tcm, wide_tcm);
-  row(flat, flat_tcm, flat);
-  row(flat, flat, flat_tcm);
-  row(flat_tcm, flat_tcm, flat_tcm);
-  row(flat_tcm, flat_tcm, flat);
-  row(flat_tcm, flat, flat_tcm);
+template <class Out, class A, class B> static void quotient() {
+  op<q_div_opt<Out, A, B>>("Div.exe", SNAIL, uses_zel);
+}
+
+template <class Blocks> static void quotients_of_blocks() {
+  using Flat = cls::QuantUint8;
+  quotient<Flat, Blocks, Flat>();
+  quotient<Flat, Flat, Blocks>();
+  quotient<Blocks, Blocks, Blocks>();
+  quotient<Blocks, Flat, Flat>();
+  quotient<Blocks, Blocks, Flat>();
+  quotient<Blocks, Flat, Blocks>();
 }
 
 void div_ops() {
-  rows_of_bytes();
-  auto const row = []<class T>() {
-    op<q_div_opt<typename T::Out, typename T::A, typename T::B>>("Div.exe", SNAIL, uses_zel);
-  };
+  using namespace cls;
+  // Of rows that take the same operands, the first counts.
+  quotient<QuantUint8, QuantUint8, QuantUint8>();
+  quotients_of_blocks<QUint8Crouton>();
+  quotient<QUint8Crouton_TCM, QUint8Crouton_TCM, QUint8Crouton_TCM>();
+  quotient<QUint8Crouton_TCM, QUint8Crouton_TCM, QUint8Crouton>();
+  quotients_of_blocks<QUint8WideCrouton>();
+  quotient<QUint8WideCrouton_TCM, QUint8WideCrouton_TCM, QUint8WideCrouton_TCM>();
+  quotient<QuantUint8, QuantUint8_TCM, QuantUint8>();
+  quotient<QuantUint8, QuantUint8, QuantUint8_TCM>();
+  quotient<QuantUint8_TCM, QuantUint8_TCM, QuantUint8_TCM>();
+  quotient<QuantUint8_TCM, QuantUint8_TCM, QuantUint8>();
+  quotient<QuantUint8_TCM, QuantUint8, QuantUint8_TCM>();
+
+  auto const row = []<class T>() { quotient<typename T::Out, typename T::A, typename T::B>(); };
   ewise::other_pairs<ewise::Bytes>("Div.exe", row);
   ewise::other_pairs<ewise::Wide>("Div.exe", row);
   op<div_tablegen_impl>("Div_TableGen");
@@ -81,30 +74,21 @@ static OpRef div_broadcast_flags(Replacement& r, OpDef const& as, OpRef dividend
 // Persisted, don't change: {exponent, mantissa} of the steps of the output in a quotient of 1, as
 // mantissa * 2^(exponent - 31).
 static OpRef div_scale_ratio(Replacement& r, OpDef const& as, OpRef dividend, OpRef divisor) {
-  float const ratio = r.outdef(dividend).stepsize / r.outdef(divisor).stepsize / as.output.stepsize;
-  int const exponent =
-      ratio <= 1 || ratio != ratio ? 0 : int(std::bit_cast<uint32_t>(ratio) >> 23 & 255) - 126;
-  double const mantissa = std::round(std::ldexp(double(ratio), 31 - exponent));
-  int32_t const stored = mantissa >= 0x1p31 ? INT32_MAX : mantissa > 0 ? int32_t(mantissa) : 0;
-  return r.graph.gen_Const_int32_vec(as, std::array<int32_t, 2>{exponent, stored});
+  auto const [exponent, mantissa] =
+      kernels::long_fixed_of(r.outdef(dividend).stepsize / r.outdef(divisor).stepsize / as.output.stepsize);
+  return r.graph.gen_Const_int32_vec(as, std::array<int32_t, 2>{exponent, mantissa});
 }
 
 void div_rules() {
   Tree const div = Op("Div", "A", "B");
   Cond const bytes = DTYPE("A") == QUint8 && DTYPE("B") == QUint8 && DTYPE("*") == QUint8;
   Cond const by_one_number = is_single("B") && same_shape("A", "*");
-  rule(2000, div, bytes && by_one_number,
-       Op("TableLookup", "A",
-          shaped(gen_Shape(1, 1, 1, 256), Op("Div_TableGen", "B", gen_ConstScalar_f32(STEPSIZE("A")),
-                                             gen_ConstScalar_i32(ZERO_OFFSET("A"))))));
+  rule(2000, div, bytes && by_one_number, through_table("A", Op("Div_TableGen", "B", encoding_of("A"))));
 
-  VtcmForm form = {
+  VtcmForm const form = {
       .op = div, .data = {"A", "B"}, .by = {RunBy("Div.exe", 2)}, .when = on_codes(Ewise::div, "A", "B")};
-  pull_in(4010, form);
-  push_out(4010, form);
+  runs_in_vtcm(form);
   push_out_beside_constants(4010, form);
-  form.operands = form.result = flats;
-  push_out(4020, form);
 
   rule(4102, div, on_codes(Ewise::div, "A", "B"),
        Op("Div.exe", "A", "B", CALL(div_broadcast_flags, "A", "B"), CALL(div_scale_ratio, "A", "B")));

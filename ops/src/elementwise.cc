@@ -127,10 +127,9 @@ static bool lie_alike(kernels::view const& a, kernels::view const& b) {
 
 // The value is the cost where blocks cannot simply be added to blocks.
 static float zel_add_cost(Cost const& otherwise, Op const* op) {
-  auto const operand = [&](uint32_t i, bool input) -> LayoutTensor const& {
-    return static_cast<LayoutTensor const&>(*op->get_input_output(i, input));
-  };
-  LayoutTensor const &out = operand(0, false), &a = operand(0, true), &b = operand(1, true);
+  auto const& out = static_cast<LayoutTensor const&>(output_of(op));
+  auto const& a = static_cast<LayoutTensor const&>(input_of(op, 0));
+  auto const& b = static_cast<LayoutTensor const&>(input_of(op, 1));
   if (!lie_alike(view_of(out), view_of(a)) || !lie_alike(view_of(out), view_of(b))) return otherwise.value;
   if (!sum_factors(out, a, b, 1, 1)) {
     if (out.def().dtype != DType::QUint8)

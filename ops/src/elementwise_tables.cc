@@ -38,11 +38,6 @@ void elementwise_table_ops() {
 namespace rules {
 
 void elementwise_table_rules() {
-  auto const table = [](char const* data, char const* generator, char const* constant, auto... more) {
-    return Op("TableLookup", data,
-              shaped(gen_Shape(1, 1, 1, 256), Op(generator, constant, gen_ConstScalar_f32(STEPSIZE(data)),
-                                                 gen_ConstScalar_i32(ZERO_OFFSET(data)), more...)));
-  };
   auto const of_bytes = [](char const* data, char const* constant) {
     return DTYPE("A") == QUint8 && DTYPE("B") == QUint8 && DTYPE("*") == QUint8 && is_single(constant) &&
            same_shape(data, "*");
@@ -60,12 +55,15 @@ void elementwise_table_rules() {
     std::string const swapped = std::string(name) + ".swapped";
     rule(2000, Op(name, constant("A"), "B"), ALWAYS, Op(swapped, "B", "A"));
     rule(2001, Op(swapped, "A", "B"), ALWAYS, Op(name, "A", "B"));
-    rule(priority, Op(name, "A", constant("B")), of_bytes("A", "B"), table("A", generator, "B"));
+    rule(priority, Op(name, "A", constant("B")), of_bytes("A", "B"),
+         through_table("A", Op(generator, "B", encoding_of("A"))));
   }
-  rule(2001, Op("Sub", "A", constant("B")), of_bytes("A", "B"),
-       table("A", "Sub_TableGen", "B", gen_ConstScalar_i32(0)));
-  rule(2001, Op("Sub", constant("A"), "B"), of_bytes("B", "A"),
-       table("B", "Sub_TableGen", "A", gen_ConstScalar_i32(1)));
+  auto const difference = [](char const* data, char const* constant, int32_t reverse) {
+    Tree const table = Op("Sub_TableGen", constant, encoding_of(data), gen_ConstScalar_i32(reverse));
+    return through_table(data, table);
+  };
+  rule(2001, Op("Sub", "A", constant("B")), of_bytes("A", "B"), difference("A", "B", 0));
+  rule(2001, Op("Sub", constant("A"), "B"), of_bytes("B", "A"), difference("B", "A", 1));
 }
 
 }  // namespace rules

@@ -23,34 +23,34 @@ Tree lookup_of(char const* tag, Tree const& constant) {
   return LET(tag, Op("TableLookup", constant, "Table"));
 }
 
-void in_croutons(BinaryOp const& b) {
-  VtcmForm const form = {.op = Op(b.name, "A", "B"),
-                         .data = {"A", "B"},
-                         .name = std::string(b.name) + ".tcm",
-                         .by = {b.by},
-                         .when = on_codes(b.op, "A", "B")};
-  VtcmForm plain = form;
-  plain.name = b.name;
-  if (b.op != Ewise::add) {
-    pull_in(4010, form);
-    push_out(4010, form);
-    push_out_beside_constants(4010, form);
-    if (b.op == Ewise::mul) push_out_beside(4010, plain, lookup_of("B", slice_of_constant("Slice")));
-    return;
-  }
-  // Sums of equal extents have an implementation of their own, under that very name.
-  VtcmForm alike = form;
+// Sums of equal extents have an implementation of their own, under the name "Add.tcm".
+void sums_in_croutons(VtcmForm const& form) {
+  VtcmForm alike = form, others = form;
   alike.by = {"Add.tcm"};
   alike.when = form.when && same_shape("A", "B");
-  plain.when = form.when && !same_shape("A", "B");
-  for (VtcmForm const& f : {alike, plain}) {
-    pull_in(4010, f);
-    push_out(4010, f);
-  }
-  plain.when = form.when;
-  push_out_beside_constants(4010, plain);
-  push_out_beside(4010, plain, slice_of_constant("A"));
-  push_out_beside(4010, plain, slice_of_constant("B"));
+  others.name = "Add";
+  others.when = form.when && !same_shape("A", "B");
+  runs_on_croutons_in_vtcm(alike);
+  runs_on_croutons_in_vtcm(others);
+
+  VtcmForm any = form;
+  any.name = "Add";
+  push_out_beside_constants(4010, any);
+  push_out_beside(4010, any, slice_of_constant("A"));
+  push_out_beside(4010, any, slice_of_constant("B"));
+}
+
+void in_croutons(BinaryOp const& b) {
+  VtcmForm form = {.op = Op(b.name, "A", "B"),
+                   .data = {"A", "B"},
+                   .name = std::string(b.name) + ".tcm",
+                   .by = {b.by},
+                   .when = on_codes(b.op, "A", "B")};
+  if (b.op == Ewise::add) return sums_in_croutons(form);
+  runs_on_croutons_in_vtcm(form);
+  push_out_beside_constants(4010, form);
+  form.name = b.name;
+  if (b.op == Ewise::mul) push_out_beside(4010, form, lookup_of("B", slice_of_constant("Slice")));
 }
 
 void in_flat_tensors(BinaryOp const& b) {
@@ -75,29 +75,26 @@ void in_flat_tensors(BinaryOp const& b) {
 }
 
 void weighted_sums() {
-  VtcmForm form = {.op = Op("WeightedSum", "A", "B", "ScaleA", "ScaleB"),
-                   .data = {"A", "B"},
-                   .name = "WeightedSum.tcm",
-                   .by = {"WeightedSum"},
-                   .when = on_codes(Ewise::weighted_sum, "A", "B")};
-  Cond const on_bytes = form.when;
-  pull_in(4010, form);
-  push_out(4010, form);
-  // One operand is flat, the other in croutons: few channels would leave these nearly empty.
-  form.when = on_bytes && DIM("*", 3) >= 8;
-  form.data = {{"A", flats}, "B"};
-  push_out(4020, form);
-  form.data = {"A", {"B", flats}};
-  push_out(4020, form);
-  form.operands = form.result = flats;
-  form.when = on_bytes && DIM("*", 3) < 8;
-  form.data = {"A", {"B", croutons}};
-  push_out(4020, form);
-  form.data = {{"A", croutons}, "B"};
-  push_out(4020, form);
-  form.when = on_bytes;
-  form.data = {"A", "B"};
-  push_out(4020, form);
+  VtcmForm const form = {.op = Op("WeightedSum", "A", "B", "ScaleA", "ScaleB"),
+                         .data = {"A", "B"},
+                         .name = "WeightedSum.tcm",
+                         .by = {"WeightedSum"},
+                         .when = on_codes(Ewise::weighted_sum, "A", "B")};
+  runs_on_croutons_in_vtcm(form);
+
+  // Where one operand is flat and the other is not, few channels would leave croutons nearly empty.
+  auto const beside_flat = [&](std::vector<Datum> const& data, Moves const& as, Cond when) {
+    VtcmForm other = form;
+    other.data = data;
+    other.operands = other.result = as;
+    other.when = form.when && when;
+    push_out(4020, other);
+  };
+  beside_flat({{"A", flats}, "B"}, croutons, DIM("*", 3) >= 8);
+  beside_flat({"A", {"B", flats}}, croutons, DIM("*", 3) >= 8);
+  beside_flat({"A", {"B", croutons}}, flats, DIM("*", 3) < 8);
+  beside_flat({{"A", croutons}, "B"}, flats, DIM("*", 3) < 8);
+  beside_flat({"A", "B"}, flats, ALWAYS);
   rule(4100, Op("WeightedSum.tcm", "A", "B", "ScaleA", "ScaleB"), ALWAYS, form.op);
 }
 

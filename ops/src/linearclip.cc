@@ -121,16 +121,13 @@ void clip_words(view const& out, view const& in, LinearClipParams const& p) {
   small ? clip(ClipPair<int32_t>(p)) : clip(exact);
 }
 
-template <class T>
-using CodeOf = std::conditional_t<pelk::tensor_kind<T>.dtype == DType::QUint8, uint8_t, uint16_t>;
-
 }  // namespace
 
 template <class Out, class In> int linearclip_opt_impl(Out& out, In const& in, cls::Int32 const& params) {
   view const to = view_of(out), from = view_of(in);
   LinearClipParams p;
-  if (!record(params, p) || to.size != from.size) return 255;
-  using Lane = Clip<CodeOf<Out>, CodeOf<In>>;
+  if (!record(params, p) || to.size != from.size) return status::error;
+  using Lane = Clip<ElementOf<Out>, ElementOf<In>>;
   if constexpr (std::is_same_v<Lane, Clip<uint16_t, uint16_t>>)
     clip_words(to, from, p);
   else if constexpr (std::is_same_v<Lane, Clip<uint8_t, uint8_t>>)

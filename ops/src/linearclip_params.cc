@@ -4,13 +4,9 @@
 #include "include/rule_shapes.h"
 #include "internal_includes/linearclip.h"
 
-using kernels::saturate;
-using kernels::to_int;
+using kernels::exponent_of, kernels::saturate, kernels::to_int;
 
 namespace {
-
-// The least e with |x| < 2^e.
-int exponent_of(float x) { return int(std::bit_cast<uint32_t>(x) >> 23 & 255) - 126; }
 
 // What a code is multiplied by and what is added, in codes of the result; and the input's code of 0.
 struct Line {

@@ -7,7 +7,7 @@
 #include "internal_includes/ewise_rules.h"
 #include "kernels/activations.h"
 
-using kernels::prelu_u8, kernels::prelu_u16_each;
+using kernels::long_fixed_of, kernels::prelu_u8, kernels::prelu_u16_each;
 
 namespace {
 
@@ -62,26 +62,24 @@ namespace rules {
 
 namespace {
 
-// A positive factor as m / 2^31 * 2^shift.
-struct Factor {
-  int32_t multiplier, shift;
-  explicit Factor(float x) : shift(x > 1 ? int32_t(std::bit_cast<uint32_t>(x) >> 23) - 126 : 0) {
-    multiplier = kernels::to_int(std::round(std::ldexp(x, 31 - shift)));
-  }
-};
-
 OpRef factors_of_bytes(Replacement& r, OpDef const& as, OpRef in, OpRef alpha) {
   OutputDef const &x = r.outdef(in), &slope = r.outdef(alpha), &out = as.output;
   float const ratio = x.stepsize / out.stepsize;
-  Factor const above(ratio), below(slope.stepsize * ratio);
-  prelu_u8 const lane = {above.multiplier, below.multiplier, above.shift,      below.shift,
-                         x.zero_offset,    out.zero_offset,  slope.zero_offset};
+  auto const [above_shift, above] = long_fixed_of(ratio);
+  auto const [below_shift, below] = long_fixed_of(slope.stepsize * ratio);
+  prelu_u8 const lane = {.above = above,
+                         .below = below,
+                         .above_shift = above_shift,
+                         .below_shift = below_shift,
+                         .zero_in = x.zero_offset,
+                         .zero_out = out.zero_offset,
+                         .zero_slope = slope.zero_offset};
   return r.graph.gen_Const_int32_vec(as, std::bit_cast<std::array<int32_t, 7>>(lane));
 }
 
 OpRef factors_of_words(Replacement& r, OpDef const& as, OpRef in, OpRef alpha) {
   OutputDef const &x = r.outdef(in), &slope = r.outdef(alpha), &out = as.output;
-  Factor const above(x.stepsize / out.stepsize);
+  auto const [shift, above] = long_fixed_of(x.stepsize / out.stepsize);
   // Eighths of a code of the result have to be below 1 for each step of the product.
   constexpr float most = 1 - 0x1p-12f;
   float const eighths = float(8.0 * x.stepsize * slope.stepsize);
@@ -90,8 +88,7 @@ OpRef factors_of_words(Replacement& r, OpDef const& as, OpRef in, OpRef alpha) {
     log_line("tarsine/ops/src/prelu_opt_16b:57:Prelu scaling is infeasible");
   else
     below = std::min(kernels::to_uint(eighths / out.stepsize * 0x1p31f), uint32_t(INT32_MAX));
-  prelu_u16_each const lane(above.multiplier, int32_t(below), above.shift, x.zero_offset, out.zero_offset,
-                            slope.zero_offset);
+  prelu_u16_each const lane(above, int32_t(below), shift, x.zero_offset, out.zero_offset, slope.zero_offset);
   return r.graph.gen_Const_int32_vec(as, std::bit_cast<std::array<int32_t, 9>>(lane));
 }
 
@@ -108,9 +105,7 @@ void prelu_opt_rules() {
        Op("prelu.opt", "In", "Alpha", CALL(factors_of_words, "In", "Alpha")));
   fixed_encoding({"prelu.opt"});
 
-  VtcmForm const form = {.op = Op("prelu.opt", "In", "Alpha", "params"), .data = {"In"}};
-  pull_in(4010, form);
-  push_out(4010, form);
+  runs_on_croutons_in_vtcm({.op = Op("prelu.opt", "In", "Alpha", "params"), .data = {"In"}});
 }
 
 }  // namespace rules

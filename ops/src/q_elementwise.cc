@@ -12,53 +12,58 @@
 
 namespace {
 
-// Hands the op's parameters, as a P, to `run`. A stored graph may have a constant that is shorter.
-template <class P> int with(Tensor const& param, auto run) {
+struct Operands {
+  LayoutTensor& out;
+  LayoutTensor const &a, &b;
+  Tensor const& param;  // a constant, which a stored graph may have cut short
+};
+
+template <class Lane> int run(Operands const& x, Lane const& lane) {
+  return each_element(view_of(x.out), lane, view_of(x.a), view_of(x.b));
+}
+// The lane is made from the parameters, a P.
+template <class P, class F> int run_by(Operands const& x, F lane_of) {
   P p;
-  return record(param, p) ? run(p) : status::error;
+  return record(x.param, p) ? run(x, lane_of(p)) : status::error;
 }
 
-int add(LayoutTensor& out, LayoutTensor const& a, LayoutTensor const& b, Tensor const& param) {
-  auto const run = [&](auto const& lane) { return each_element(view_of(out), lane, view_of(a), view_of(b)); };
-  switch (out.def().dtype) {
+int add(Operands const& x) {
+  switch (x.out.def().dtype) {
     case DType::QUint8:
-      return with<ewise::SumOfBytes>(param, [&](ewise::SumOfBytes const& p) {
+      return run_by<ewise::SumOfBytes>(x, [](auto const& p) {
         int const shift = std::min<int>(p.shift, 7);
-        return run(kernels::elementwise_add_u8{p.scale_a, p.scale_b, {p.offset, shift}});
+        return kernels::elementwise_add_u8{p.scale_a, p.scale_b, {p.offset, shift}};
       });
     case DType::QUInt16:
-      return with<ewise::SumOfWords>(param, [&](ewise::SumOfWords const& p) {
-        return run(kernels::elementwise_add_u16{p.scale_a, p.scale_b, p.flip, {p.offset, p.shift}});
+      return run_by<ewise::SumOfWords>(x, [](auto const& p) {
+        return kernels::elementwise_add_u16{p.scale_a, p.scale_b, p.flip, {p.offset, p.shift}};
       });
     default:
-      return with<ewise::SumOfSignedWords>(param, [&](ewise::SumOfSignedWords const& p) {
-        return run(kernels::elementwise_add_s16(p.pair_a[0], p.pair_b[0], p.shift));
-      });
+      return run_by<ewise::SumOfSignedWords>(
+          x, [](auto const& p) { return kernels::elementwise_add_s16(p.pair_a[0], p.pair_b[0], p.shift); });
   }
 }
 
-int multiply(LayoutTensor& out, LayoutTensor const& a, LayoutTensor const& b, Tensor const& param,
-             bool ties_up) {
-  auto const run = [&](auto const& lane) { return each_element(view_of(out), lane, view_of(a), view_of(b)); };
-  switch (out.def().dtype) {
+int multiply(Operands const& x, bool ties_up) {
+  switch (x.out.def().dtype) {
     case DType::QUint8:
-      return with<ewise::ProductOfBytes>(param, [&](ewise::ProductOfBytes const& p) {
+      return run_by<ewise::ProductOfBytes>(x, [&](auto const& p) {
         kernels::elementwise_mul_u8 lane = {p.multiplier, p.centre, p.zero_a, p.zero_b, {p.offset, p.shift}};
         if (p.shift < 0) {  // a factor of 1
           lane.multiplier = INT16_MAX;
           int const middle = (INT16_MAX * p.middle + (1 << 14)) >> 15;
-          lane.last = {int32_t(uint32_t(out.interface_offset()) + uint32_t(middle)), 0};
+          lane.last = {int32_t(uint32_t(x.out.interface_offset()) + uint32_t(middle)), 0};
         }
         lane.half = (1 << 14) - !ties_up;
-        return run(lane);
+        return lane;
       });
     case DType::QUInt16:
-      return with<ewise::ProductOfWords>(param, [&](ewise::ProductOfWords const& p) {
-        return run(kernels::elementwise_mul_u16{p.multiplier, p.centre, p.zero_a, p.zero_b, p.offset});
+      return run_by<ewise::ProductOfWords>(x, [](auto const& p) {
+        return kernels::elementwise_mul_u16{p.multiplier, p.centre, p.zero_a, p.zero_b, p.offset};
       });
     default:
-      return with<ewise::ProductOfSignedWords>(param, [&](ewise::ProductOfSignedWords const& p) {
-        return run(kernels::elementwise_mul_s16{p.multiplier, ties_up ? 1 << 30 : 0});
+      return run_by<ewise::ProductOfSignedWords>(x, [&](auto const& p) {
+        return kernels::elementwise_mul_s16{p.multiplier, ties_up ? 1 << 30 : 0};
       });
   }
 }
@@ -70,22 +75,23 @@ uint8_t requantized(ewise::ByteRequant const& r, uint8_t code) {
   return kernels::saturate<uint8_t>(kernels::round_shift(int(kernels::saturate<int16_t>(scaled)), shift));
 }
 
-int choose(LayoutTensor& out, LayoutTensor const& a, LayoutTensor const& b, Tensor const& param) {
-  auto const run = [&](auto const& lane) { return each_element(view_of(out), lane, view_of(a), view_of(b)); };
-  if (out.def().dtype == DType::QUint8)
-    return with<ewise::ExtremeOfBytes>(param, [&](ewise::ExtremeOfBytes const& p) {
-      auto const to_out = [](ewise::ByteRequant const& r) {
-        return kernels::tabulated([&](uint8_t code) { return requantized(r, code); });
-      };
-      if (p.is_minimum_too) return run(kernels::elementwise_extreme_u8<true>{to_out(p.a), to_out(p.b)});
-      return run(kernels::elementwise_extreme_u8<false>{to_out(p.a), to_out(p.b)});
-    });
-  return with<ewise::ExtremeOfWords>(param, [&](ewise::ExtremeOfWords const& p) {
-    return run(kernels::elementwise_extreme_u16{{p.a.multiplier, p.a.offset},
-                                                {p.b.multiplier, p.b.offset},
-                                                p.compare_a,
-                                                p.compare_b,
-                                                p.compare_offset});
+int choose_byte(Operands const& x) {
+  ewise::ExtremeOfBytes p;
+  if (!record(x.param, p)) return status::error;
+  auto const to_out = [](ewise::ByteRequant const& r) {
+    return kernels::tabulated([&](uint8_t code) { return requantized(r, code); });
+  };
+  if (p.is_minimum_too) return run(x, kernels::elementwise_extreme_u8<true>{to_out(p.a), to_out(p.b)});
+  return run(x, kernels::elementwise_extreme_u8<false>{to_out(p.a), to_out(p.b)});
+}
+int choose(Operands const& x) {
+  if (x.out.def().dtype == DType::QUint8) return choose_byte(x);
+  return run_by<ewise::ExtremeOfWords>(x, [](auto const& p) {
+    return kernels::elementwise_extreme_u16{{p.a.multiplier, p.a.offset},
+                                            {p.b.multiplier, p.b.offset},
+                                            p.compare_a,
+                                            p.compare_b,
+                                            p.compare_offset};
   });
 }
 
@@ -98,20 +104,20 @@ using Param = cls::Int32;
 // Of any layouts and extents.
 template <EwiseOper Oper, class Out, class A, class B>
 int elementwise_tile_impl(Out& out, A const& a, B const& b, Param const& param) {
-  if constexpr (Oper == EwiseOper::sum) return add(out, a, b, param);
+  if constexpr (Oper == EwiseOper::sum) return add({out, a, b, param});
   if constexpr (Oper == EwiseOper::product)
-    return multiply(out, a, b, param, out.def().dtype != DType::QUint8);
-  if constexpr (Oper == EwiseOper::extreme) return choose(out, a, b, param);
+    return multiply({out, a, b, param}, out.def().dtype != DType::QUint8);
+  if constexpr (Oper == EwiseOper::extreme) return choose({out, a, b, param});
 }
 
 // Flat tensors of one shape. Their sums take the factors from the tensors.
 template <EwiseOper Oper, class Out, class A, class B>
 int elementwise_flat_impl(Out& out, A const& a, B const& b, Param const& param) {
   bool const alike = same_extents(out, a) && same_extents(out, b);
-  if constexpr (Oper == EwiseOper::product) return multiply(out, a, b, param, alike);
-  if (!alike) return add(out, a, b, param);
-  return with<ewise::SumOfBytes>(
-      param, [&](ewise::SumOfBytes const& p) { return weighted_sum(out, a, b, 1, p.subtracts ? -1 : 1); });
+  if constexpr (Oper == EwiseOper::product) return multiply({out, a, b, param}, alike);
+  if (!alike) return add({out, a, b, param});
+  ewise::SumOfBytes p;
+  return record(param, p) ? weighted_sum(out, a, b, 1, p.subtracts ? -1 : 1) : status::error;
 }
 
 // Croutons, where both operands have the extents of the output or one is a vector of its channels.
@@ -119,24 +125,24 @@ template <class Out, class A, class B>
 int elementwise_mul_crouton_impl(Out& out, A const& a, B const& b, Param const& param) {
   coords const size = view_of(out).size, channels = {1, 1, 1, size[3]};
   auto const fits = [&](Tensor const& t) { return view_of(t).size == size || view_of(t).size == channels; };
-  return multiply(out, a, b, param, fits(a) && fits(b));
+  return multiply({out, a, b, param}, fits(a) && fits(b));
 }
 
 // Products of signed words, cut off.
 template <EwiseOper Oper, class Out, class In>
 int elementwise_impl(Out& out, In const& a, In const& b, Param const& param) {
-  return multiply(out, a, b, param, false);
+  return multiply({out, a, b, param}, false);
 }
 
 // Real numbers, whatever the classes.
 template <EwiseOper Oper, class Out, class In>
 int elementwise_impl_generic(Out& out, In const& a, In const& b, Param const& param) {
-  return with<ewise::SumOfBytes>(param, [&](ewise::SumOfBytes const& p) {
-    auto const chosen = [is_minimum = p.subtracts != 0](float x, float y) {
-      return is_minimum ? kernels::minimum_of(x, y) : kernels::maximum_of(x, y);
-    };
-    return in_real_numbers(out, chosen, a, b);
-  });
+  ewise::ExtremeOfBytes p;
+  if (!record(param, p)) return status::error;
+  auto const chosen = [is_minimum = p.is_minimum != 0](float x, float y) {
+    return is_minimum ? kernels::minimum_of(x, y) : kernels::maximum_of(x, y);
+  };
+  return in_real_numbers(out, chosen, a, b);
 }
 
 // ---- Rows
@@ -144,9 +150,8 @@ int elementwise_impl_generic(Out& out, In const& a, In const& b, Param const& pa
 namespace {
 
 float flat_cost(Cost const& cost, Op const* op) {
-  Tensor const& out = *op->get_input_output(0, false);
-  bool const alike =
-      same_extents(out, *op->get_input_output(0, true)) && same_extents(out, *op->get_input_output(1, true));
+  values const out = output_of(op);
+  bool const alike = same_extents(out, input_of(op, 0)) && same_extents(out, input_of(op, 1));
   return alike ? output_elements(cost, op) : 0x1p50f;
 }
 // Functions, because rows are entered before globals of this file are ready.

@@ -4,9 +4,7 @@
 #include "internal_includes/ewise_param.h"
 #include "kernels/lanes.h"
 
-using kernels::saturate, kernels::to_int, kernels::to_uint;
-
-static int exponent_field(float x) { return int(std::bit_cast<uint32_t>(x) >> 23 & 255); }
+using kernels::exponent_of, kernels::saturate, kernels::to_int, kernels::to_uint;
 
 // ---- Which ops have them
 
@@ -51,7 +49,7 @@ std::optional<SumFactors> sum_of_bytes(SumRatios const& r) {
   // One sign: both can add up.
   float const a = std::abs(r.a), b = std::abs(r.b);
   float const most = (r.a < 0) == (r.b < 0) ? a + b : std::max(a, b);
-  int const room = 132 - exponent_field(most * 0x1.001002p0f);
+  int const room = 6 - exponent_of(most * 0x1.001002p0f);
   if (room < 0) return std::nullopt;
   SumFactors f = {};
   // Kernels and stored graphs have 16 bits for the offset.
@@ -70,7 +68,7 @@ std::optional<SumFactors> sum_of_bytes(SumRatios const& r) {
 std::optional<SumFactors> sum_of_words(SumRatios const& r) {
   float const a = r.a, b = std::abs(r.b), most = std::max(a, b);
   if (!(most <= 8192)) return std::nullopt;
-  int const exponent = std::max(-1, exponent_field(most * 0x1.0002ap0f) - 126);
+  int const exponent = std::max(-1, exponent_of(most * 0x1.0002ap0f));
   float const scale = std::ldexp(1.0f, 15 - exponent);
   SumFactors f = {.shift = 14 - exponent, .flip = uint16_t(r.b < 0 ? UINT16_MAX : 0)};
   f.a = int32_t(std::min(to_uint(a * scale), 32767u));
@@ -140,7 +138,7 @@ std::vector<int32_t> sum_of_words(Head const& head, Encodings const& e, bool sub
 
 std::vector<int32_t> sum_of_signed_words(Head const& head, Encodings const& e, bool subtracts) {
   SumRatios const r = e.ratios(false);
-  int const exponent = std::max(0, exponent_field(std::max(r.a, r.b) * 0x1.0002ap0f) - 126);
+  int const exponent = std::max(0, exponent_of(std::max(r.a, r.b) * 0x1.0002ap0f));
   auto const scaled = [&](float ratio) {
     return int16_t(std::min(to_uint(std::ldexp(ratio, 15 - exponent)), 32767u));
   };
@@ -158,7 +156,7 @@ std::vector<int32_t> product_of_bytes(Head const& head, Encodings const& e) {
   float const factor = e.a.stepsize / e.out.stepsize * e.b.stepsize;
   int const zero_a = e.a.zero_offset, zero_b = e.b.zero_offset;
   int const middle = ((2 * zero_b - 255) * (2 * zero_a - 255) + 256) >> 9 << 8;
-  for (int shift = std::min(126 - exponent_field(factor), 7);; --shift) {
+  for (int shift = std::min(-exponent_of(factor), 7);; --shift) {
     int const multiplier = saturate<int16_t>(to_int(std::ldexp(factor, 15 + shift)));
     int const zero_out = shift < 0 ? e.out.zero_offset >> std::min(-shift, 31) : e.out.zero_offset << shift;
     int const offset = zero_out + ((multiplier * middle + (1 << 14)) >> 15);
@@ -206,7 +204,7 @@ std::vector<int32_t> product_of_signed_words(Head const& head, Encodings const& 
 
 ByteRequant requant_q8_scaling(OutputDef const& in, OutputDef const& out) {
   float ratio = in.stepsize / out.stepsize;
-  int const exponent = exponent_field(ratio * 0x1.fffe08p-1f) - 126;
+  int const exponent = exponent_of(ratio * 0x1.fffe08p-1f);
   int up = 7, down = 0;
   if (exponent <= 4) {
     up = std::clamp(exponent, -6, 1) + 6;

@@ -16,9 +16,8 @@ template <class Out, class In> int quantize_zel_impl(Out& out, In const& in) {
 
 // As it does for 16 bits: the quotient counts in 64ths, and ties go up.
 template <class Out, class In> int quantize_f_to_x16_tile(Out& out, In const& in) {
-  using Code = std::conditional_t<pelk::tensor_kind<Out>.dtype == DType::QInt16, int16_t, uint16_t>;
-  return assign_codes(out, kernels::quantize_f_to_x16<Code>(out.interface_scale(), out.interface_offset()),
-                      in);
+  kernels::quantize_f_to_x16<ElementOf<Out>> const code_of(out.interface_scale(), out.interface_offset());
+  return assign_codes(out, code_of, in);
 }
 
 void quantize_ops() {

@@ -29,12 +29,12 @@ int clamp_codes(LayoutTensor& out, Limits const& limits, LayoutTensor const& in)
   uint8_t const low = limits.low > -INFINITY ? code_of(limits.low) : 0;
   uint8_t const high = limits.high < INFINITY ? code_of(limits.high) : UINT8_MAX;
   auto const clamp = [=](uint8_t code) -> uint8_t { return std::min(std::max(code, low), high); };
-  return same_extents(out, in) ? each_element(view_of(out), clamp, view_of(in)) : 255;
+  return same_extents(out, in) ? each_element(view_of(out), clamp, view_of(in)) : status::error;
 }
 
 // Else each element is a real number on its way.
 template <class F> int clamp_numbers(Tensor& out, F clamp, Tensor const& in) {
-  return same_extents(out, in) ? pointwise(out, clamp, in) : 255;
+  return same_extents(out, in) ? pointwise(out, clamp, in) : status::error;
 }
 
 }  // namespace
@@ -49,7 +49,7 @@ int relu_minmax_impl(T& out, T const& in, Limit const& min, Limit const& max) {
   Limits const limits = {value(min), value(max)};
   if (!(limits.high > limits.low)) {  // a NaN, too
     log_line("tarsine/ops/src/relu:64:reluXY limit %f not > %f\n", limits.high, limits.low);
-    return -1;
+    return status::refused;
   }
   if constexpr (pelk::tensor_kind<T>.dtype == DType::QUint8)
     if (out.interface()->compare_equal(*in.interface())) return clamp_codes(out, limits, in);

@@ -19,8 +19,7 @@ struct Narrow {
 
 // As many bits for the fraction as the ratio of the step sizes leaves room for.
 Narrow narrow(float ratio, int32_t offset) {
-  int const exponent = int(std::bit_cast<uint32_t>(ratio * (1 - 0x1p-14f)) >> 23 & 255);
-  int const shift = std::clamp(125 - exponent, 0, 7);
+  int const shift = std::clamp(-1 - kernels::exponent_of(ratio * (1 - 0x1p-14f)), 0, 7);
   int32_t const half = (1 << shift) >> 1;
   return {saturate<int16_t>(int32_t(std::ldexp(ratio, 15 + shift) + 0.5f)),
           saturate<int16_t>((offset << shift) + half), shift};
@@ -34,7 +33,7 @@ template <class Out, class In> int requantize_qi16_qu8(Out& out, In const& in) {
     log_line("tarsine/ops/src/requantize_opt:30:Requantize_qi16_to_qu8 got infeasible scaling parameters!");
     return 7;
   }
-  if (view_of(out).size != view_of(in).size) return 255;
+  if (view_of(out).size != view_of(in).size) return status::error;
   each(view_of(out), narrow(ratio, std::clamp(out.interface_offset(), 0, 255)), view_of(in));
   return 0;
 }

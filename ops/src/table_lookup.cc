@@ -8,7 +8,7 @@ using cls::QuantUint8;
 
 template <class T> int table_lookup_impl_zel(T& out, T const& in, QuantUint8 const& lut) {
   tablegen_lut table;
-  if (!record(lut, table) || !same_extents(out, in)) return 255;
+  if (!record(lut, table) || !same_extents(out, in)) return status::error;
   return each_element(view_of(out), kernels::table_lookup(table.data()), view_of(in));
 }
 
@@ -20,7 +20,7 @@ template <class T> int table_lookup_impl(T& out, T const& in, QuantUint8 const& 
 // The table of two look-ups in turn, `inner` first.
 int merge_table_impl(QuantUint8& out, QuantUint8 const& inner, QuantUint8 const& outer) {
   tablegen_lut first, second;
-  if (!record(inner, first) || !record(outer, second)) return 255;
+  if (!record(inner, first) || !record(outer, second)) return status::error;
   for (uint8_t& code : first) code = second[kernels::lut_index(code)];
   return store_lut(out, first);
 }
@@ -43,9 +43,9 @@ void table_lookup_rules() {
   // The entries of a table are codes of the output.
   fixed_encoding({"TableLookup"});
 
-  Tree const merged = shaped(gen_Shape(1, 1, 1, 256), Op("Merge_TableGen", "InnerLUT", "OuterLUT"));
   rule(2004, Op("TableLookup", Op("TableLookup", "In", "InnerLUT"), "OuterLUT"),
-       DTYPE("In") == QUint8 && DTYPE("*") == QUint8, Op("TableLookup", "In", merged));
+       DTYPE("In") == QUint8 && DTYPE("*") == QUint8,
+       through_table("In", Op("Merge_TableGen", "InnerLUT", "OuterLUT")));
 
   split(2008, lookup, 0, 1, {"In"});
   split(2008, lookup, 3, 256, {"In"});
