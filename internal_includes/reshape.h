@@ -13,8 +13,7 @@ inline values flat_as(values const& v, coords size) {
 // out = in, where one of them is flat. 255 where their numbers of elements differ.
 inline int copy(Tensor& out, Tensor const& in) {
   values const to = out, from = in;
-  auto const elements = [](coords const& c) { return uint64_t(c[0]) * c[1] * c[2] * c[3]; };
-  if (elements(to.at.size) != elements(from.at.size)) return status::error;
+  if (count(to.at) != count(from.at)) return status::error;
   if (to.at.order.flat()) return assign_repeated(flat_as(to, from.at.size), from);
   if (from.at.order.flat()) return assign_repeated(to, flat_as(from, to.at.size));
   return assign_reshaped(out, in);
@@ -26,8 +25,7 @@ inline int copy_codes(LayoutTensor& out, LayoutTensor const& in, char const* sca
     if (!(out.interface_scale() == in.interface_scale())) log_line(scales);
     if (out.interface_offset() != in.interface_offset()) log_line(offsets);
   }
-  if (out.total_storage_elements() != size_t(in.dim(0)) * in.dim(1) * in.dim(2) * in.dim(3))
-    return status::error;
+  if (out.total_storage_elements() != count(view_of(in))) return status::error;
   kernels::copy(flat_as(out, view_of(in).size).at, view_of(in));
   return 0;
 }

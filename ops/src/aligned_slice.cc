@@ -37,8 +37,8 @@ template <class T> int already_aligned_slice(T& out, T const& in, Shape4 const& 
 }
 
 static float already_aligned_slice_cost(Cost const&, Op const* op) {
-  Tensor const &out = *op->get_input_output(0, false), &in = *op->get_input_output(0, true);
-  coords const start = static_cast<Shape4 const*>(op->get_input_output(1, true))->dims;
+  Tensor const &out = output_of(op), &in = input_of(op);
+  coords const start = static_cast<Shape4 const&>(input_of(op, 1)).dims;
   values const all = in, box = part(all, start, view_of(out).size);
   bool const whole = start == coords{} && box.at.size == all.at.size;
   bool const lent = contains(all, start, box.at.size) && out.interface()->compare_equal(*in.interface()) &&

@@ -10,7 +10,7 @@ template <class T>
 int concat_va_impl(T& out, Tensor const& axis, T const& first, Vector<T const*> const& rest) {
   float const wanted = value(axis);
   int const along = wanted == std::trunc(wanted) ? kernels::to_int(wanted) : 3;
-  if (along < 0 || along > 3) return 2;
+  if (along < 0 || along > 3) return status::bad_shapes;
   coords const room = view_of(out).size;
   auto const input = [&](size_t i) -> T const& { return i == 0 ? first : rest[i - 1]; };
   uint64_t length = 0;
@@ -20,11 +20,11 @@ int concat_va_impl(T& out, Tensor const& axis, T const& first, Vector<T const*> 
       if (d != along && size[d] != room[d]) {
         log_line("tarsine/ops/src/concat:87:Oops, tensor %d has mismatched dim %d (indim=%zd outdim=%zd)\n",
                  int(i), d, ssize_t(size[d]), ssize_t(room[d]));
-        return 2;
+        return status::bad_shapes;
       }
     length += size[along];
   }
-  if (length != room[along]) return 2;
+  if (length != room[along]) return status::bad_shapes;
   coords at{};
   for (size_t i = 0; i <= rest.size(); ++i) {
     coords const size = view_of(input(i)).size;

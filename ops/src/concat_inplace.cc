@@ -44,14 +44,14 @@ float known_axis(Tensor const& axis) {
 // The last choice where blocks would have to be cut: any copy is better.
 float concat_inplace_cost(Cost const&, Op const* op) {
   constexpr float never = 0x1p50f;
-  float const wanted = known_axis(*op->get_input_output(0, true));
+  float const wanted = known_axis(input_of(op));
   int const axis = kernels::to_int(std::trunc(wanted));
   if (float(axis) != wanted)
     log_line("tarsine/ops/src/concat:493:Oops: axis not an integral value? %a\n", double(wanted));
   if (uint32_t(axis) > 3) log_line("tarsine/ops/src/concat:494:Oops: unexpected axis: %d\n", axis);
-  auto const input = [&](size_t i) -> Tensor const& { return *op->get_input_output(uint32_t(i) + 1, true); };
+  auto const input = [&](size_t i) -> Tensor const& { return input_of(op, uint32_t(i) + 1); };
   size_t const n = op->num_inputs_outputs().inputs - 1;
-  bool const fits = float(axis) == wanted && keeps_blocks(*op->get_input_output(0, false), axis, n, input);
+  bool const fits = float(axis) == wanted && keeps_blocks(output_of(op), axis, n, input);
   return fits ? pelk::FREE : never;
 }
 
@@ -64,7 +64,7 @@ int concat_inplace_alloc(T& out, Tensor const& axis, T const& first, Vector<T co
   auto const input = [&](size_t i) -> T const& { return i == 0 ? first : rest[i - 1]; };
   int const along = kernels::to_int(known_axis(axis));
   size_t const n = rest.size() + 1;
-  if (!keeps_blocks(out, along, n, input)) return 255;
+  if (!keeps_blocks(out, along, n, input)) return status::error;
   coords at{};
   for (size_t i = 0; i < n; ++i) {
     kernels::view const in = view_of(input(i));

@@ -46,11 +46,8 @@ void flatten_rules() {
        DIM("Join", 0) == 1 && CONST_INT("Axis", 0) == 1,
        OP_ITER(Op("Concat", gen_ConstMat_i32(1, {3})), "I", 1, N_INPUTS("Join"), piece));
 
-  VtcmForm const flat = {.op = flatten, .data = {"In"}, .operands = flats};
-  push_out(4020, flat);
-  VtcmForm unpacked = flat;
-  unpacked.operands = croutons;
-  push_out(4010, unpacked);
+  push_out(4020, {.op = flatten, .data = {"In"}, .operands = flats});
+  push_out(4010, {.op = flatten, .data = {"In"}, .result = flats});
 }
 
 }  // namespace rules

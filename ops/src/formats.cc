@@ -18,7 +18,7 @@ template <class Out, class In> int flat2crouton_le32d(Out& out, In const& in) {
 
 // The number of pixels; no deeper tensor is taken.
 static float depth_cost(Cost const&, Op const* op) {
-  auto const [b, h, w, d] = op->get_input_output(0, false)->get_dims_4();
+  auto const [b, h, w, d] = output_of(op).get_dims_4();
   return d <= 32 ? float(b * h * w) : INFINITY;
 }
 
@@ -41,7 +41,7 @@ template <class T> int format_no_translate_crouton(T&, T const&) { return 0; }
 
 // An output that does not begin where a block begins is the last choice, after any copy.
 static float alignment_cost(Cost const&, Op const* op) {
-  return starts_at_block(view_of(*op->get_input_output(0, true))) ? FREE : 4 * DEFAULT;
+  return starts_at_block(view_of(input_of(op))) ? FREE : 4 * DEFAULT;
 }
 
 // ---- Rows

@@ -47,7 +47,7 @@ uint32_t raw_pad_bits(cls::Int32 const& pad) {
 template <class T>
 int input_impl(T& out, Shape4 const& selector, Shape4 const&, Shape4 const&, Graph const& g) {
   Tensor const* const in = graph_input(g, selector);
-  return in ? assign_reshaped(out, *in) : 255;
+  return in ? assign_reshaped(out, *in) : status::error;
 }
 
 // A band of whole rows. Whatever of the output lies above or below the input, or beside the band, becomes 0.
@@ -55,7 +55,7 @@ template <class T, class In>
 int Input_ContiguousSlice_dma(T& out, Shape4 const& before, Shape4 const& start, Shape4 const& size,
                               Shape4 const& selector, Shape4 const&, Shape4 const& extents, Graph& g) {
   std::optional<values> const in = graph_input(g, selector, extents);
-  if (!in) return 255;
+  if (!in) return status::error;
   int64_t const top = int64_t(start.dims[1]) - before.dims[1], height = extents.dims[1];
   int64_t const first = std::clamp<int64_t>(top, 0, height);
   int64_t const end = std::clamp<int64_t>(top + size.dims[1], first, height);
@@ -64,7 +64,7 @@ int Input_ContiguousSlice_dma(T& out, Shape4 const& before, Shape4 const& start,
   if (first == end) return 0;
 
   coords const from = {start.dims[0], uint32_t(first), 0, 0}, to = {0, uint32_t(first - top), 0, 0};
-  if (!contains(*in, from, band) || !contains(out, to, band)) return 255;
+  if (!contains(*in, from, band) || !contains(out, to, band)) return status::error;
   return start_transfer(g.dma, part(out, to, band), part(*in, from, band));
 }
 
@@ -77,7 +77,7 @@ int Input_SlicePad_impl(T& out, Shape4 const& before, Shape4 const& start, Shape
     clear(out);
     return 0;
   }
-  if (!in || size.dims != view_of(out).size) return 255;
+  if (!in || size.dims != view_of(out).size) return status::error;
   uint32_t element;
   if constexpr (std::is_same_v<Pad, cls::Int32>)
     element = raw_pad_bits(pad);

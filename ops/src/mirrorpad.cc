@@ -7,17 +7,18 @@
 // Where the mirror stands: behind the last element, which then comes twice, or on it.
 constexpr int behind_edge = 0, on_edge = 1;
 
-// Each axis in turn mirrors what is there already. 2 where there is not enough to mirror.
+// Each axis in turn mirrors what is there already.
 static int mirror_pad(Tensor& out, Tensor const& in, Tensor const& paddings, Tensor const& mode) {
   coords const size = view_of(in).size, whole = view_of(out).size;
   float const wanted = std::trunc(value(mode));
-  if (wanted != float(behind_edge) && wanted != float(on_edge)) return 2;
+  if (wanted != float(behind_edge) && wanted != float(on_edge)) return status::bad_shapes;
   uint32_t const skipped = wanted == on_edge;
   coords before, after;
   for (uint32_t i = 0; i < 4; ++i) {
     before[i] = kernels::to_uint(std::fmax(value(paddings, {0, 0, i, 0}), 0.0f));
     after[i] = kernels::to_uint(std::fmax(value(paddings, {0, 0, i, 1}), 0.0f));
-    if (uint64_t(std::max(before[i], after[i])) + skipped > std::max(size[i], skipped)) return 2;
+    if (uint64_t(std::max(before[i], after[i])) + skipped > std::max(size[i], skipped))
+      return status::bad_shapes;
     if (uint64_t(before[i]) + size[i] + after[i] != whole[i]) return status::error;
   }
   if (int const s = assign_repeated(part(out, before, size), in); failed(s)) return s;

@@ -11,7 +11,7 @@ template <class Out, class In> int nop_impl(Out& out, In const& in) {
 // The same codes, whatever the output takes them to mean.
 template <class Out, class In> int null_requant_impl(Out& out, In const& in) {
   auto const to = front(out, in);
-  if (!to) return 255;
+  if (!to) return status::error;
   copy(to->at, view_of(in));
   return 0;
 }

@@ -98,7 +98,7 @@ template <class T> int padzap_generic(T& out, T const& in) { return assign_front
 
 // Four columns a store, in the last columns of every row and in every column of the last rows.
 static float zap_cost(Cost const&, Op const* op) {
-  Tensor const& t = *op->get_input_output(0, false);
+  Tensor const& t = output_of(op);
   auto const [b, h, w, d] = t.get_dims_4();
   kernels::layout const& order = view_of(t).order;
   uint32_t const last_columns = (0 - w) >> 2 & (std::max(order.extent(2) / 4, 1u) - 1);
@@ -108,33 +108,32 @@ static float zap_cost(Cost const&, Op const* op) {
 
 // Only where whole blocks are full of elements.
 static float no_zap_cost(Cost const&, Op const* op) {
-  kernels::view const v = view_of(*op->get_input_output(0, true));
+  kernels::view const v = view_of(input_of(op));
   bool const full = v.size[1] % v.order.extent(1) == 0 && v.size[2] % v.order.extent(2) == 0;
   return full && starts_at_block(v) ? FREE : 4 * DEFAULT;
 }
 
 // ---- Rows
 
-template <class T> static void padzap_ops(char const* name, bool may_be_left_out) {
+template <class T> static void padzap_ops(char const* name) {
   inplace<padzap_inplace_impl<T>, padzap_inplace_alloc<T>>(name, zap_cost, uses_zel);
-  if (may_be_left_out) inplace<padzap_do_nothing<T>, padzap_inplace_alloc<T>>(name, no_zap_cost, null_exec);
+  if constexpr (sizeof(ElementOf<T>) < 4)
+    inplace<padzap_do_nothing<T>, padzap_inplace_alloc<T>>(name, no_zap_cost, null_exec);
 }
 
 void pad_inplace_ops() {
   using namespace cls;
   each_class<QUint8Crouton_TCM, QUint8WideCrouton_TCM, QUint16Crouton_TCM, QInt32Crouton_TCM,
              Int32Crouton_TCM, F16Crouton_TCM>([]<class T>() {
-    constexpr bool words = std::is_same_v<T, QInt32Crouton_TCM> || std::is_same_v<T, Int32Crouton_TCM>;
     inplace<slicepad_croutons_inplace_tcm<T>, slicepad_inplace_alloc_notreally<T>>(
         "SlicePad_shape_inplace.tcm", DEFAULT, null_exec);
     inplace<genpad_croutons_inplace_tcm<T>, genpad_inplace_alloc_notreally<T>>("GenPad_inplace.tcm");
-    padzap_ops<T>("Padzap.tcm", !words);
+    padzap_ops<T>("Padzap.tcm");
   });
   each_class<QUint8Crouton, QUint8WideCrouton, QUint16Crouton, QInt32Crouton, Int32Crouton, F16Crouton>(
       []<class T>() {
-        constexpr bool words = std::is_same_v<T, QInt32Crouton> || std::is_same_v<T, Int32Crouton>;
         inplace<genpad_croutons_inplace_tcm<T>, genpad_inplace_alloc_notreally<T>>("GenPad_inplace");
-        padzap_ops<T>("Padzap", !words);
+        padzap_ops<T>("Padzap");
       });
   op<padzap_generic<QUint8WideCrouton_TCM>>("Padzap.tcm");
   op<padzap_generic<Tensor>>("Padzap");

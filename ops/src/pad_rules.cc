@@ -17,9 +17,8 @@ OpRef paddings_from_pad_amount(Replacement& r, OpDef const& as, OpRef amounts) {
   if (n == 0 || n > 8 || n % 2 != 0) throw std::range_error("padding has no pairs for up to four axes");
   std::array<int32_t, 8> all = {};
   for (uint32_t i = 0; i < n; ++i) {
-    std::optional<double> const amount = r.const_element(amounts, i % per_row, i / per_row);
-    if (!amount) throw std::range_error("padding is no constant");
-    all[8 - n + i] = int32_t(kernels::to_int(float(std::max(*amount, 0.0))));
+    double const amount = r.known_element(amounts, i % per_row, i / per_row);
+    all[8 - n + i] = kernels::to_int(float(std::max(amount, 0.0)));
   }
   return r.graph.gen_Const_int32_vec4(as, all);
 }
@@ -28,9 +27,7 @@ namespace {
 
 // The code of a real number in the encoding of `in`.
 OpRef pad_value_to_int32(Replacement& r, OpDef const& as, OpRef in, OpRef pad) {
-  std::optional<double> const number = r.const_element(pad, 0);
-  if (!number) throw std::range_error("pad value is no constant");
-  float const value = std::isnan(*number) ? 0 : float(*number);
+  float const number = float(r.known_element(pad, 0)), value = std::isnan(number) ? 0 : number;
   OutputDef const& d = r.outdef(in);
   bool const has_codes = is_quantized(d.dtype);
   int32_t code = kernels::to_int(has_codes ? value / d.stepsize + float(d.zero_offset) : value);

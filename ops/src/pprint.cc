@@ -70,7 +70,7 @@ int pprint_impl(Tensor const& t) { return print(t, {0, 0, 0, 6}); }
 
 int pprint_id_impl(Tensor const& t, cls::Int32 const& control) {
   Control c;
-  return record(control, c) ? print(t, c) : 255;
+  return record(control, c) ? print(t, c) : status::error;
 }
 
 void pprint_ops() {

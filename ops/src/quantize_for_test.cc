@@ -3,7 +3,8 @@
 
 template <class Codes, class Numbers, class In>
 int quant_for_test_impl(Codes& codes, Numbers& numbers, In const& in) {
-  if (view_of(codes).size != view_of(in).size || view_of(numbers).size != view_of(in).size) return 255;
+  if (view_of(codes).size != view_of(in).size || view_of(numbers).size != view_of(in).size)
+    return status::error;
   assign_repeated(codes, in);
   return assign_repeated(numbers, codes);
 }

@@ -174,11 +174,8 @@ void reshape_rules() {
   fewer_reshapes();
   batches_to_columns();
   in_pieces();
-  VtcmForm const flat = {.op = Op("Reshape", "In"), .data = {"In"}, .operands = flats};
-  push_out(4020, flat);
-  VtcmForm unpacked = flat;
-  unpacked.operands = croutons;
-  push_out(4010, unpacked);
+  push_out(4020, {.op = Op("Reshape", "In"), .data = {"In"}, .operands = flats});
+  push_out(4010, {.op = Op("Reshape", "In"), .data = {"In"}, .result = flats});
 }
 
 }  // namespace rules

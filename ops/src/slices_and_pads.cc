@@ -55,11 +55,6 @@ Cond lies_in(Ref x) {
   });
 }
 
-Tree sum(Ref a, Ref b) {
-  auto const along = [&](int axis) { return DIM(a, axis) + DIM(b, axis); };
-  return gen_Shape(along(0), along(1), along(2), along(3));
-}
-
 // Another encoding is made afterwards.
 void requantize_apart() {
   for (Tree const& op : {Op("SlicePad_shape", "In", "Before", "Start", "Size", "Value"),
@@ -84,7 +79,7 @@ void merge_alike() {
        CONST_INT("Value", 0) == zero_in("Inner"),
        Op("Pad_shape", like("Inner", with_zeros), "Before", "Size"));
   rule(2016, Op("Pad_shape", Op("Pad_shape", "In", "Before", "Size"), "Before2", "Size2"), ALWAYS,
-       Op("Pad_shape", "In", sum("Before", "Before2"), "Size2"));
+       Op("Pad_shape", "In", split_merge_start("Before", "Before2"), "Size2"));
 }
 
 // A slice of a padded image, and the other way round. A pad value is a code: it is handed on only where it
@@ -137,7 +132,7 @@ void merge_windows() {
     return DIM("Before2", axis) == 0 && DIM("Size", axis) >= DIM("Start2", axis) + DIM("Size2", axis);
   });
   rule(2019, twice("In"), same_codes && outer_only_cuts,
-       Op("SlicePad_shape", "In", "Before", sum("Start", "Start2"), "Size2", "Value"));
+       Op("SlicePad_shape", "In", "Before", split_merge_start("Start", "Start2"), "Size2", "Value"));
 
   // The outer one may pad too, on those sides where the inner one has cut nothing off.
   Cond const same_value =
@@ -151,7 +146,7 @@ void merge_windows() {
            (!outer_pads_behind || end == DIM("In", axis));
   });
   rule(2019, twice(LET("In", Op("*Input", "insel", "orig", "eff"))), same_codes && inner_only_cuts,
-       Op("SlicePad_shape", "In", "Before2", sum("Start", "Start2"), "Size2", "Value2"));
+       Op("SlicePad_shape", "In", "Before2", split_merge_start("Start", "Start2"), "Size2", "Value2"));
 }
 
 }  // namespace

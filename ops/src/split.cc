@@ -30,26 +30,21 @@ namespace rules {
 
 namespace {
 
-int32_t element(Context c, OpRef constant, int i) {
-  std::optional<double> const x = c.const_element(constant, i);
-  return x ? kernels::to_int(float(std::trunc(*x))) : throw std::range_error("a split starts at no constant");
-}
-
 // A list of points where one output ends and the next begins gets the start of the first.
 OpRef split_starts_const(Replacement& r, OpDef const& as, OpRef points) {
   std::vector<int32_t> starts = {0};
   uint32_t const n = r.outdef(points).max_sizes[3];
-  for (uint32_t i = 0; i < n; ++i) starts.push_back(element(r, points, int(i)));
+  for (uint32_t i = 0; i < n; ++i) starts.push_back(r.known_int(points, int(i)));
   return r.graph.gen_Const_int32_vec(as, starts);
 }
 
 QuickShape split_start_shape(Replacement& r, OpDef const& as, OpRef in, OpRef axis, OpRef starts,
                              OpRef selector) {
-  std::optional<int> const along = nn_axis(float(element(r, axis, 0)));
+  std::optional<int> const along = nn_axis(float(r.known_int(axis, 0)));
   if (!along) throw std::range_error("no such axis to split along");
   QuickShape const whole = QuickShape::of(r.outdef(in));
   QuickShape shape = {whole.rank};
-  shape.dims[*along] = uint32_t(element(r, starts, int(r.outdef(selector).max_sizes[3])));
+  shape.dims[*along] = uint32_t(r.known_int(starts, int(r.outdef(selector).max_sizes[3])));
   for (int i = 0; i < 4; ++i)
     if (uint64_t(shape.dims[i]) + as.output.max_sizes[i] > whole.dims[i])
       throw std::range_error("a split reaches beyond its input");

@@ -12,14 +12,14 @@ int stridedslice_impl(T& out, T const& in, cls::Int32 const& begin, cls::Int32 c
   coords const size = view_of(out).size, room = view_of(in).size;
   if (empty(view_of(out))) return 0;
   std::array<int32_t, 4> first, step;
-  if (!record(begin, first) || !record(stride, step)) return -1;
+  if (!record(begin, first) || !record(stride, step)) return status::refused;
   coords start, every;
   for (int i = 0; i < 4; ++i) {
     int64_t const last = first[i] + int64_t(size[i] - 1) * step[i];
     if (std::min<int64_t>(first[i], last) < 0 || std::max<int64_t>(first[i], last) >= room[i]) {
       log_line(
           "tarsine/ops/src/stridedslice:198:Unexpected copy out of bound, check out size for strided slice");
-      return -1;
+      return status::refused;
     }
     start[i] = uint32_t(first[i]);
     every[i] = uint32_t(step[i]);
@@ -81,51 +81,51 @@ Range resolved(Wanted const& w, int32_t size) {
   return {begin, end, stride};
 }
 
-int32_t element(Context c, OpRef x, int i, int row = 0) {
-  std::optional<double> const value = c.const_element(x, i, row);
-  return value ? kernels::to_int(float(std::trunc(*value)))
-               : throw std::range_error("a range is no constant");
+OpRef strided_slice(Replacement& r, OpDef const& as, OpRef in, Ranges const& ranges) {
+  auto const constant = [&](int32_t Range::*number) {
+    std::array<int32_t, 4> of_axes;
+    for (int i = 0; i < 4; ++i) of_axes[i] = ranges[i].*number;
+    return r.graph.gen_Const_int32_vec(as, of_axes);
+  };
+  return r.gen_node("StridedSlice",
+                    {in, constant(&Range::begin), constant(&Range::end), constant(&Range::stride)}, as);
 }
 
-// The slice of these ranges, in the shape that the client has declared.
-OpRef strided_slice(Replacement& r, OpDef const& as, OpRef in, std::array<Wanted, 4> const& wanted) {
-  std::array<int32_t, 4> begin, end, stride;
+// The same in the shape that the client has declared.
+OpRef wanted_slice(Replacement& r, OpDef const& as, OpRef in, std::array<Wanted, 4> const& wanted) {
+  Ranges ranges;
   QuickShape size = {4};
   for (int i = 0; i < 4; ++i) {
     uint32_t const extent = r.outdef(in).max_sizes[i];
     if (extent > INT32_MAX) throw std::range_error("a strided slice of too long an axis");
-    Range const range = resolved(wanted[i], int32_t(extent));
-    begin[i] = range.begin, end[i] = range.end, stride[i] = range.stride;
-    size.dims[i] = range.count();
+    ranges[i] = resolved(wanted[i], int32_t(extent));
+    size.dims[i] = ranges[i].count();
   }
-  auto const constant = [&](std::array<int32_t, 4> const& x) { return r.graph.gen_Const_int32_vec(as, x); };
   OpDef const counted = r.immed_modifier(r.gen_Shape(as, size), as, Replacement::like_shape);
-  OpRef const slice =
-      r.gen_node("StridedSlice", {in, constant(begin), constant(end), constant(stride)}, counted);
-  return r.gen_node("Reshape", {slice}, as);
+  return r.gen_node("Reshape", {strided_slice(r, counted, in, ranges)}, as);
 }
 
 // A client's tensor of fewer axes has the last ones, and so do its ranges {begin, end, stride}, a row each,
 // and its masks.
-OpRef strided_slice_of_rows(Replacement& r, OpDef const& as, OpRef in, OpRef rows, int32_t from_start,
-                            int32_t to_end, int32_t one_element) {
+OpRef slice_of_rows(Replacement& r, OpDef const& as, OpRef in, OpRef rows, int32_t from_start, int32_t to_end,
+                    int32_t one_element) {
   int const n = int(r.outdef(rows).max_sizes[2]);
   if (n > 4) throw std::range_error("a strided slice has too many axes");
   std::array<Wanted, 4> wanted;
   for (int i = 0; i < n; ++i) {
     auto const has = [i](int32_t mask) { return (mask >> i & 1) != 0; };
-    wanted[4 - n + i] = {{element(r, rows, 0, i), element(r, rows, 1, i), element(r, rows, 2, i)},
+    wanted[4 - n + i] = {{r.known_int(rows, 0, i), r.known_int(rows, 1, i), r.known_int(rows, 2, i)},
                          has(from_start),
                          has(to_end),
                          has(one_element)};
   }
-  return strided_slice(r, as, in, wanted);
+  return wanted_slice(r, as, in, wanted);
 }
 
 void lower_front_end() {
   Int const from_start = CONST_INT("BeginMask", 0), to_end = CONST_INT("EndMask", 0),
             one_element = CONST_INT("ShrinkAxes", 0);
-  auto const slice = [](auto... masks) { return CALL(strided_slice_of_rows, "In", "Ranges", masks...); };
+  auto const slice = [](auto... masks) { return CALL(slice_of_rows, "In", "Ranges", masks...); };
   rule(1000, Op("TKA_Crop", "In", "Ranges"), ALWAYS, slice(0, 0, 0));
   rule(1000, Op("TKA_StridedSlice", "In", "Ranges"), ALWAYS, slice(0, 0, 0));
   rule(1000, Op("TKA_StridedSlice", "In", "Ranges", "ShrinkAxes"), ALWAYS, slice(0, 0, one_element));
@@ -167,15 +167,13 @@ Cond starts_anywhere() {
 // Every element of a slice of a slice is an element of the input.
 OpRef merged(Replacement& r, OpDef const& as, OpRef in, OpRef begin, OpRef stride, OpRef begin2,
              OpRef stride2) {
-  std::array<int32_t, 4> first, end, step;
+  Ranges ranges;
   for (int i = 0; i < 4; ++i) {
-    int32_t const inner = element(r, stride, i);
-    first[i] = element(r, begin, i) + element(r, begin2, i) * inner;
-    step[i] = element(r, stride2, i) * inner;
-    end[i] = first[i] + int32_t(as.output.max_sizes[i]) * step[i];
+    int32_t const inner = r.known_int(stride, i), step = r.known_int(stride2, i) * inner;
+    int32_t const first = r.known_int(begin, i) + r.known_int(begin2, i) * inner;
+    ranges[i] = {first, first + int32_t(as.output.max_sizes[i]) * step, step};
   }
-  auto const constant = [&](std::array<int32_t, 4> const& x) { return r.graph.gen_Const_int32_vec(as, x); };
-  return r.gen_node("StridedSlice", {in, constant(first), constant(end), constant(step)}, as);
+  return strided_slice(r, as, in, ranges);
 }
 
 void simplify() {

@@ -72,14 +72,14 @@ int gentranspose_setup(TransposePlan& plan, uint32_t element_bytes, std::span<ui
   size_t const n = dims.size();
   if (n < 2 || n > 6 || map.size() != n) {
     log_line("tarsine/src/gentranspose:52:bad ndims");
-    return 255;
+    return status::error;
   }
   uint64_t whole = element_bytes;
   std::array<uint32_t, 6> strides;
   for (size_t i = n; i-- > 0;) {
     strides[i] = uint32_t(whole);
     whole *= dims[i];
-    if (whole > INT32_MAX) return 255;
+    if (whole > INT32_MAX) return status::error;
   }
 
   Records records = {{element_bytes, 1, 1}};
@@ -88,7 +88,7 @@ int gentranspose_setup(TransposePlan& plan, uint32_t element_bytes, std::span<ui
     uint32_t const axis = map[i];
     if (axis >= n || taken >> axis & 1) {
       log_line("tarsine/src/gentranspose:81:bad dimension map in gentranspose");
-      return 255;
+      return status::error;
     }
     taken |= 1u << axis;
     if (outdims) outdims[i] = dims[axis];
@@ -107,12 +107,12 @@ int gentranspose_setup(TransposePlan& plan, uint32_t element_bytes, std::span<ui
   }
   if (records.size() == 2 || records.size() > plan.records.size()) {
     log_line("tarsine/src/gentranspose:149:?? %d rows in gentranspose\n", int(records.size()));
-    return 255;
+    return status::error;
   }
   plan.nrec = uint32_t(records.size());
   std::ranges::copy(records, plan.records.begin());
   plan.strategy = choose_strategy(plan, uint32_t(whole));
-  return plan.strategy ? 0 : 255;
+  return plan.strategy ? 0 : status::error;
 }
 
 // ---- Running
@@ -161,7 +161,7 @@ bool fits(TransposePlan const& plan, uint64_t out_bytes, uint64_t in_bytes) {
 int execute_transpose(TransposePlan const& plan, void* out, void const* in) {
   if (plan.strategy < copy_all || plan.strategy > interleave) {
     log_line("tarsine/src/gentranspose:322:Bad strategy code %d for execute_transpose\n", int(plan.strategy));
-    return 255;
+    return status::error;
   }
   // All strategies are one copy between two views, whose elements are as large as the strides allow.
   Loops loops(plan);
@@ -203,12 +203,9 @@ static int convert_in_place(Tensor& out, Interface const& codes) {
 
 // Rules make it for what is then reshaped, so the result may have another encoding.
 template <class T> int transpose_impl(T& out, T const& in, Tensor const& stored, Tensor const&) {
-  auto const bytes = [](Tensor const& t) {
-    auto const& [b, h, w, d] = view_of(t).size;
-    return uint64_t(b) * h * w * d * view_of(t).order.bytes;
-  };
+  auto const bytes = [](Tensor const& t) { return count(view_of(t)) * view_of(t).order.bytes; };
   TransposePlan plan;
-  if (!record(stored, plan) || !fits(plan, bytes(out), bytes(in))) return 255;
+  if (!record(stored, plan) || !fits(plan, bytes(out), bytes(in))) return status::error;
   if (bytes(out) == 0) return 0;
   if (int const status = execute_transpose(plan, out.raw_data(), in.raw_data())) return status;
   return convert_in_place(out, *in.interface());
@@ -218,14 +215,14 @@ template <class T> int transpose_impl(T& out, T const& in, Tensor const& stored,
 int transpose_by_order(Tensor& out, Tensor const& in, Tensor const& order) {
   kernels::view const dense = view_of(out), from = view_of(in);
   if (!dense.blocks || !dense.order.flat() || !from.blocks || dense.order.bytes != from.order.bytes)
-    return 255;
+    return status::error;
   // Seen with the axes of `in`, the result is a tensor like any other.
   kernels::view to = dense;
   uint32_t taken = 0;
   for (uint32_t i = 0; i < 4; ++i) {
     float const wanted = value(order, {0, 0, 0, i});
     int const axis = wanted >= 0 && wanted < 4 ? int(wanted) : 0;
-    if (taken >> axis & 1 || dense.size[i] != from.size[axis]) return 255;
+    if (taken >> axis & 1 || dense.size[i] != from.size[axis]) return status::error;
     taken |= 1u << axis;
     to.size[axis] = dense.size[i];
     to.order.step[axis] = dense.order.step[i];

@@ -25,7 +25,7 @@ template <class Out, class In> int data_prepare(Out& out, In const& in, Graph co
 // them everything is 0.
 template <class Out, class In> int data_prepare_dma(Out& out, In const& in, Graph const& graph) {
   size_t const bytes = in.total_storage_bytes(), room = out.total_storage_bytes();
-  if (bytes > room) return 255;
+  if (bytes > room) return status::error;
   std::memset(static_cast<char*>(out.raw_data()) + bytes, 0, room - bytes);
   bool const constant = in.shape().flags & uint16_t(pelk::ShapeFlag::persistent);
   graph.dma.do_memcpy(out.raw_data(), in.raw_data(), bytes, constant ? uint32_t(pelk::dma_bypass_src) : 0);
@@ -34,7 +34,7 @@ template <class Out, class In> int data_prepare_dma(Out& out, In const& in, Grap
 
 static float weights_conversion_cost(Cost const&, Op const* op) {
   constexpr float start_up = 400, elements_per_unit = 24;
-  auto const [b, h, w, d] = op->get_input_output(0, true)->get_dims_4();
+  auto const [b, h, w, d] = input_of(op).get_dims_4();
   return (float(b * h * w * d) + start_up) / elements_per_unit;
 }
 
