@@ -6,14 +6,13 @@ namespace conv_constants {
 
 // Output channels, whose constants lie together.
 inline constexpr uint32_t group = 32;
-constexpr uint32_t filled(uint32_t depth) { return (depth + group - 1) / group * group; }
+constexpr uint32_t filled(uint32_t depth) { return uint32_t(kernels::round_up(depth, group)); }
 
 // A flat tensor's elements, where it has n at least, and all of its first vector; else null.
 template <class T> T* elements(Tensor const& t, uint64_t n) {
-  auto const [b, h, w, d] = t.get_dims_4();
-  return view_of(t).order.flat() && uint64_t(b) * h * w * d >= std::max<uint64_t>(n, d)
-             ? static_cast<T*>(t.raw_data())
-             : nullptr;
+  kernels::view const v = view_of(t);
+  bool const has_room = v.order.flat() && count(v) >= std::max<uint64_t>(n, v.size[3]);
+  return has_room ? static_cast<T*>(t.raw_data()) : nullptr;
 }
 
 // To the nearest, halves away from 0.

@@ -1,9 +1,15 @@
-// What rules for several kinds of convolutions make. The operands have the names "Activations", "Weights" and
-// "Stride".
+// What rules for several kinds of convolutions share. They call the operands of a layer by these names.
 #pragma once
 #include "include/rule_families.h"
 
 namespace rules {
+
+inline Trees const layer_operands = list("Activations", "Weights", "Stride", "Bias", "Scale");
+
+// Of the filter.
+inline Size const height = DIM("Weights", 0), width = DIM("Weights", 1), depth = DIM("Weights", 2),
+                  outputs = DIM("Weights", 3);
+inline Cond strides_are(Size n) { return DIM("Stride", 1) == n && DIM("Stride", 2) == n; }
 
 // Whether the image has every pixel that the filter sees. The loop in real numbers does without the others.
 Cond covered(Ref const& image);
@@ -17,6 +23,15 @@ Tree padded_to_same();
 // The image as the matrix unit reads it with stride 2: for each slice of channels, one of every phase that
 // the filter needs.
 Tree image_in_phases();
+
+// An image of few channels is gathered: pixels under the filter become channels, as far as a slice has room
+// for them, and what is left of the filter has stride 1.
+struct Gather {
+  Cond suits;
+  Tree image, filter;  // their shapes afterwards
+};
+Gather gather_whole_filter(Ref image);
+Gather gather_pairs_of_rows(Ref image);  // of a larger filter, with stride 2
 
 // An op of the matrix unit, for which image, weights and scales move into VTCM. Its result stays there.
 Tree on_matrix_unit(std::string_view op, Tree image, Tree scales, Trees const& further = {});

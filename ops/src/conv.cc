@@ -6,6 +6,7 @@
 // loop.
 #include "include/log.h"
 #include "include/op_unit.h"
+#include "internal_includes/conv_cost.h"
 #include "internal_includes/real_matrix.h"
 
 namespace {
@@ -263,7 +264,7 @@ int conv_layer_impl_s2(T& out, T const& in, W const& weights, Tensor const& stri
     return status::error;
   }
   Filter const f = {weights, scale, bias};
-  if (view_of(in).size[3] < (uint64_t(f.depth()) + lanes - 1) / lanes * 4 * lanes) return status::error;
+  if (view_of(in).size[3] < 4 * kernels::round_up(f.depth(), lanes)) return status::error;
   return convolve(out, in, f, Phases{f.columns() % 2 == 1});
 }
 
@@ -274,8 +275,7 @@ template <class T> int conv_depthtospace(T& out, T const& in, Shape4 const& filt
   auto const [images, rows, columns, depth] = view_of(in).size;
   uint32_t const width = filter.dim(1), shift = width > 1 && width % 2;
   bool const one_row = filter.dim(0) == 1, one_column = !one_row && width == 1;
-  bool const two =
-      (one_row || one_column) && view_of(out).size[3] <= (uint64_t(depth) + lanes - 1) / lanes * lanes * 2;
+  bool const two = (one_row || one_column) && view_of(out).size[3] <= 2 * kernels::round_up(depth, lanes);
   uint32_t const phases = two ? 2 : 4;
   for (bool const write : {false, true})  // nothing is written unless all fits
     for (uint32_t c = 0; c < depth; c += lanes)
@@ -294,8 +294,7 @@ int slicing_weights_impl(Tensor& out, Tensor const& weights, Tensor const& offse
   coords const to = view_of(out).size, from = view_of(weights).size;
   if (from[0] < to[0] || from[1] < to[1] || from[3] < to[3]) return status::error;
   uint32_t const first = std::min<uint32_t>(offset.dim(3), to[2]), n = std::min(from[2], to[2] - first);
-  pointwise(
-      out, [](float) { return 0.0f; }, out);
+  fill(out, 0);
   return assign_repeated(part(out, {0, 0, first, 0}, {to[0], to[1], n, to[3]}),
                          part(weights, {}, {to[0], to[1], n, to[3]}));
 }
@@ -319,22 +318,9 @@ int requantize_bias(cls::QuantInt32& out, cls::PlainFloat const& bias, cls::Plai
   return assign_front(out, bias);
 }
 
-namespace {
-
-// The number of products: filter and output.
-uint32_t products(Op const* op) {
-  auto const [b, h, w, d] = view_of(*op->get_input_output(0, false)).size;
-  auto const [rows, columns, depth, outputs] = view_of(*op->get_input_output(1, true)).size;
-  return b * h * w * d * rows * columns * depth;
-}
-float conv_mac_cost(Cost const&, Op const* op) { return float(products(op)); }
-float conv_mac_cost_crouton(Cost const&, Op const* op) { return float(products(op)) * 0x1p-10f; }
-
-}  // namespace
-
 void conv_ops() {
   using namespace cls;
-  Cost const by_products = {conv_mac_cost, 1}, of_croutons = {conv_mac_cost_crouton, 1};
+  Cost const one_by_one = {by_products}, of_croutons = {by_products, 0x1p-10f};
   op<conv_impl<Tensor, Tensor>>("Conv2d_valid");
   op<conv_impl<PlainFloat, PlainFloat>>("Conv2d_valid", SNAIL);
   op<conv_impl<QUint8Crouton, QuantUint8>>("Conv2d_valid");
@@ -342,34 +328,34 @@ void conv_ops() {
   op<conv_impl<QUint16Crouton, QuantUint8>>("Conv2d_valid", SNAIL);
 
   op<conv_layer_impl<Tensor, identity, Tensor>>("ConvLayer_valid");
-  op<conv_layer_impl<PlainFloat, identity, PlainFloat>>("ConvLayer_valid", by_products);
+  op<conv_layer_impl<PlainFloat, identity, PlainFloat>>("ConvLayer_valid", one_by_one);
   op<conv_layer_impl<F16Crouton, identity, F16Crouton>>("ConvLayer_valid");
-  op<conv_layer_impl<QuantUint8, identity, QuantUint8>>("ConvLayer_valid", by_products);
+  op<conv_layer_impl<QuantUint8, identity, QuantUint8>>("ConvLayer_valid", one_by_one);
   op<conv_layer_impl<QuantUint16, identity, QuantUint8>>("ConvLayer_valid");
   op<conv_layer_impl<QUint8Crouton, identity, QuantUint8>>("ConvLayer_valid", of_croutons);
   op<conv_layer_impl<QUint8WideCrouton, identity, QuantUint8>>("ConvLayer_valid", of_croutons);
   op<conv_layer_impl<F16Crouton, identity, PlainFloat16>>("ConvLayer_valid");
 
   op<conv_layer_dil_impl<Tensor, Tensor>>("ConvLayer_valid.dilated");
-  op<conv_layer_dil_impl<PlainFloat, PlainFloat>>("ConvLayer_valid.dilated", by_products);
-  op<conv_layer_dil_impl<QuantUint8, QuantUint8>>("ConvLayer_valid.dilated", by_products);
-  op<conv_layer_dil_impl<QuantUint16, QuantUint8>>("ConvLayer_valid.dilated", by_products);
+  op<conv_layer_dil_impl<PlainFloat, PlainFloat>>("ConvLayer_valid.dilated", one_by_one);
+  op<conv_layer_dil_impl<QuantUint8, QuantUint8>>("ConvLayer_valid.dilated", one_by_one);
+  op<conv_layer_dil_impl<QuantUint16, QuantUint8>>("ConvLayer_valid.dilated", one_by_one);
   op<conv_layer_dil_impl<QUint8Crouton, QuantUint8>>("ConvLayer_valid.dilated", of_croutons);
   op<conv_layer_dil_impl<QUint8WideCrouton, QuantUint8>>("ConvLayer_valid.dilated", of_croutons);
-  op<conv_layer_dil_impl<PlainFloat16, PlainFloat16>>("ConvLayer_valid.dilated", by_products);
+  op<conv_layer_dil_impl<PlainFloat16, PlainFloat16>>("ConvLayer_valid.dilated", one_by_one);
 
   op<conv_layer_impl_s2<Tensor, Tensor>>("ConvLayer_stride2");
-  op<conv_layer_impl_s2<PlainFloat, PlainFloat>>("ConvLayer_stride2", by_products);
-  op<conv_layer_impl_s2<QuantUint8, QuantUint8>>("ConvLayer_stride2", by_products);
+  op<conv_layer_impl_s2<PlainFloat, PlainFloat>>("ConvLayer_stride2", one_by_one);
+  op<conv_layer_impl_s2<QuantUint8, QuantUint8>>("ConvLayer_stride2", one_by_one);
   op<conv_layer_impl_s2<QuantUint16, QuantUint8>>("ConvLayer_stride2");
   op<conv_layer_impl_s2<QUint8Crouton, QuantUint8>>("ConvLayer_stride2", of_croutons);
   op<conv_layer_impl_s2<QUint8WideCrouton, QuantUint8>>("ConvLayer_stride2", of_croutons);
 
   op<conv_layer_impl<Tensor, relu, Tensor>>("ConvLayer_valid_relu");
   op<conv_layer_impl<Tensor, relu6, Tensor>>("ConvLayer_valid_relu6");
-  op<conv_layer_impl<PlainFloat, relu, PlainFloat>>("ConvLayer_valid_relu", by_products);
+  op<conv_layer_impl<PlainFloat, relu, PlainFloat>>("ConvLayer_valid_relu", one_by_one);
   op<conv_layer_impl<PlainFloat, relu6, PlainFloat>>("ConvLayer_valid_relu6");
-  op<conv_layer_impl<QuantUint8, relu, QuantUint8>>("ConvLayer_valid_relu", by_products);
+  op<conv_layer_impl<QuantUint8, relu, QuantUint8>>("ConvLayer_valid_relu", one_by_one);
   op<conv_layer_impl<QUint8Crouton, relu, QuantUint8>>("ConvLayer_valid_relu", of_croutons);
   op<conv_layer_impl<QUint8WideCrouton, relu, QuantUint8>>("ConvLayer_valid_relu", of_croutons);
 

@@ -10,10 +10,6 @@ namespace rules {
 
 namespace {
 
-Size const height = DIM("Weights", 0), width = DIM("Weights", 1), depth = DIM("Weights", 2),
-           outputs = DIM("Weights", 3);
-Cond strides_are(Size n) { return DIM("Stride", 1) == n && DIM("Stride", 2) == n; }
-
 struct Kind {
   std::string letter = {}, ending = {};  // of its names
   Trees scales;
@@ -35,27 +31,17 @@ void pad_and_cut(Kind const& k) {
   split(2002, layer, 1, 8, {{"Activations", rows}});
 }
 
-// An image of few channels is gathered: the pixels under the filter become channels, as far as a slice has
-// room for them, and what is left of the filter has stride 1.
-void gather(Kind const& k) {
-  auto const gathered = [&](Tree image, Tree filter) {
+void gather_few_channels(Kind const& k) {
+  auto const gathered = [&](Gather const& g, Cond when) {
     Tree const flat = like("Activations", Op("ForceFormat_Flat", "Activations"));
     Tree const window = Op("ConvLayer.opt.inconv_im2col", flat, gen_ShapeOf("Weights"), "Stride");
-    return Op(k.named(""), typed("Activations", shaped(image, window)),
-              typed("Weights", shaped(filter, Op("ConvLayer.opt.weights_for_im2col_int", "Weights"))),
-              gen_Shape(1, 1, 1, 1), k.scales);
+    Tree const weights = Op("ConvLayer.opt.weights_for_im2col_int", "Weights");
+    rule(2004, k.layer(""), g.suits && when,
+         Op(k.named(""), typed("Activations", shaped(g.image, window)),
+            typed("Weights", shaped(g.filter, weights)), gen_Shape(1, 1, 1, 1), k.scales));
   };
-  Size const images = DIM("Activations", 0), rows = DIM("Activations", 1), columns = DIM("Activations", 2),
-             channels = DIM("Activations", 3), window = depth * height * width;
-  rule(2004, k.layer(""), window <= 32 && channels < 4 && outputs >= 1 && height > 1,
-       gathered(gen_Shape(images, 1 + (rows - height) / DIM("Stride", 1),
-                          1 + (columns - width) / DIM("Stride", 2), window),
-                gen_Shape(1, 1, window, outputs)));
-
-  Size const at_once = MIN(16, width * depth) / depth, left = (width + 3 - at_once) / 2;
-  rule(2004, k.layer(""), strides_are(2) && window > 32 && channels <= 4 && outputs >= 1,
-       gathered(gen_Shape(images, (rows + 1) / 2, (columns - width) / 2 + left, 2 * depth * at_once),
-                gen_Shape((height + 1) / 2, left, 2 * depth * at_once, outputs)));
+  gathered(gather_whole_filter("Activations"), height > 1);
+  gathered(gather_pairs_of_rows("Activations"), ALWAYS);
 }
 
 void put_on_matrix_unit(Kind const& k, int priority) {
@@ -92,7 +78,7 @@ void conv_fast_rules() {
                          return Op("interleave_add.tcm", ResizeDim(3, 32, convolve("Bias")));
                        }};
   for (Kind const& k : {plain, two, halves}) pad_and_cut(k);
-  gather(plain);
+  gather_few_channels(plain);
   put_on_matrix_unit(plain, 2005);
   for (Kind const& k : {two, halves}) put_on_matrix_unit(k, 2004);
 }

@@ -45,8 +45,7 @@ template <class T> int im2col_weights(T& out, T const& weights) {
   Window const w(height, width, depth);
   uint64_t const needed = uint64_t(w.rows) * w.columns * depth;
   if (needed > to.size[2] || to.size[3] != outputs) return status::error;
-  pointwise(
-      out, [](float) { return 0.0f; }, out);
+  fill(out, 0);
   for (uint32_t y = 0; y < to.size[0]; ++y)
     for (uint32_t x = 0; x < to.size[1]; ++x)
       for (uint32_t r = 0; r < w.rows; ++r)
@@ -66,7 +65,7 @@ template <class T> int conv_stride2_s2d(T& out, T const& in, Shape4 const& filte
   view const to = view_of(out), from = view_of(in);
   uint32_t const phases = filter.dim(0) == 1 || filter.dim(1) == 1 ? 2 : 4;
   if (to.size[0] > from.size[0] || !starts_at_block(to) ||
-      to.size[3] / phases < (uint64_t(from.size[3]) + slice - 1) / slice * slice)
+      to.size[3] / phases < kernels::round_up(from.size[3], slice))
     return status::error;
   s2d_stride2(to, from, filter.dim(0), filter.dim(1));
   return 0;
@@ -76,7 +75,7 @@ template <class T> int conv_stride2_s2d(T& out, T const& in, Shape4 const& filte
 template <class T> int conv3x3s4_s2d(T& out, T const& in) {
   view const to = view_of(out), from = view_of(in);
   if (to.size[0] > from.size[0] || !starts_at_block(to) ||
-      to.size[3] / 9 < (uint64_t(from.size[3]) + slice - 1) / slice * slice)
+      to.size[3] / 9 < kernels::round_up(from.size[3], slice))
     return status::error;
   s2d_conv3x3s4(to, from);
   return 0;
@@ -85,11 +84,10 @@ template <class T> int conv3x3s4_s2d(T& out, T const& in) {
 int conv3x3s4_rearrange_weights(QuantUint8& out, QuantUint8 const& weights) {
   view const to = view_of(out), from = view_of(weights);
   auto const [height, width, depth, outputs] = from.size;
-  uint64_t const needed = (uint64_t(depth) + slice - 1) / slice * slice * height * width;
+  uint64_t const needed = kernels::round_up(depth, slice) * height * width;
   if (to.size[2] < needed || to.size[3] != outputs || to.size[0] != 1 || to.size[1] != 1)
     return status::error;
-  pointwise(
-      out, [](float) { return 0.0f; }, out);
+  fill(out, 0);
   for (uint32_t c = 0, start = 0; c < depth; c += slice)
     for (uint32_t y = 0; y < height; ++y)
       for (uint32_t x = 0; x < width; ++x, start += slice) {
@@ -102,7 +100,7 @@ int conv3x3s4_rearrange_weights(QuantUint8& out, QuantUint8 const& weights) {
 namespace {
 
 float elements_read(Cost const&, Op const* op) {
-  auto const [b, h, w, d] = view_of(*op->get_input_output(0, true)).size;
+  auto const [b, h, w, d] = view_of(input_of(op)).size;
   return float(b * h * w * d) / 32;
 }
 

@@ -3,6 +3,7 @@
 // filter.
 #include "include/op_unit.h"
 #include "include/rule_shapes.h"
+#include "internal_includes/conv_cost.h"
 #include "kernels/kro_conv.h"
 
 using namespace cls;
@@ -31,8 +32,7 @@ class KroCall {
     auto const [height, width, depth, outputs] = filter_;
     images_ = to.size[0];
     bool const has_room = images_ <= from.size[0] && outputs >= to.size[3] &&
-                          uint64_t(groups.size[0]) * groups.size[1] * groups.size[2] * groups.size[3] >=
-                              uint64_t(groups_of(to.size[3])) * 2 * channels;
+                          count(groups) >= uint64_t(groups_of(to.size[3])) * 2 * channels;
     if (!has_room || stored.first != coords{} || !starts_at_block(to) || from.first[3] % channels != 0 ||
         !covers(stride, dilation, to.size, from))
       return false;
@@ -146,13 +146,6 @@ int convolve(uint32_t stride, LayoutTensor& out, LayoutTensor const& in, LayoutT
   return call.fill(stride, out, in, weights, scales) ? call.run() : status::error;
 }
 
-// What the products of one pass of the unit cost.
-float products_cost(Cost const&, Op const* op) {
-  auto const [b, h, w, d] = view_of(*op->get_input_output(0, false)).size;
-  auto const [rows, columns, depth, outputs] = view_of(*op->get_input_output(1, true)).size;
-  return float(b * h * w * d * rows * columns * depth) / 2048;
-}
-
 }  // namespace
 
 // What a compiled op keeps.
@@ -198,7 +191,7 @@ int conv_dilated_layer_quant(T& out, T const& in, SWeights_TCM const& weights, I
 }
 
 void conv_layer_ops() {
-  Cost const cost = {products_cost, 1};
+  Cost const cost = {by_products, 1 / 2048.0f};  // so many at once
   auto const each_weights = [](auto rows) {
     each_class<QUint8Crouton_TCM, QUint8WideCrouton_TCM, QUint16Crouton_TCM>([=]<class T>() {
       rows.template operator()<T, SWeights_TCM>();

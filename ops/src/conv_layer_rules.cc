@@ -10,15 +10,10 @@ namespace rules {
 
 namespace {
 
-Cond has_codes_of_activations(Ref x) { return DTYPE(x) == QUint8 || DTYPE(x) == QUInt16; }
-Cond strides_are(Size n) { return DIM("Stride", 1) == n && DIM("Stride", 2) == n; }
 Size filled(Size depth) { return ROUNDUP(depth, 32); }
 // A vector with whole groups of 32 output channels.
 Tree of_channels(Size depth, Tree x) { return shaped(gen_Shape(1, 1, 1, filled(depth)), x); }
 
-Size const height = DIM("Weights", 0), width = DIM("Weights", 1), depth = DIM("Weights", 2),
-           outputs = DIM("Weights", 3);
-Trees const layer = list("Activations", "Weights", "Stride", "Bias", "Scale");
 // The filter has weights for all channels of the image, or for 32 of them in each group of 32 outputs.
 Size const channels = DIM("Activations", 3);
 Cond const meets_channels = depth == channels || (depth == 32 && channels > 32);
@@ -30,31 +25,17 @@ Tree there_and_back(std::string_view op, Trees const& further = {}) {
 
 // ---- Images of few channels
 
-// Half a slice of the matrix unit has room for so many columns of a filter.
-Size columns_at_once(Size all, Size channels) { return MIN(16, all * channels) / channels; }
-
 void few_channels() {
   Tree const conv = Op("ConvLayer_valid", Op(flats.out_of, "Act"), "Weights", "Stride", "Bias", "Scale");
-  Cond const codes = covered("Act") && depth == DIM("Act", 3) && has_codes_of_activations("Act") &&
+  Cond const codes = covered("Act") && depth == DIM("Act", 3) && has_unsigned_codes("Act") &&
                      DTYPE("*") == DTYPE("Act") && DTYPE("Weights") == QUint8;
-  // A gather brings what the filter sees; what is left of the filter has stride 1.
-  auto const gathered = [](Tree image, Tree filter) {
+  for (Gather const& g : {gather_whole_filter("Act"), gather_pairs_of_rows("Act")}) {
     Tree const gather = Op("ConvLayer.opt.inconv_im2col.tcm", "Act", gen_ShapeOf("Weights"), "Stride");
-    return Op("ConvLayer_valid", typed("Act", shaped(image, Op(croutons.out_of, gather))),
-              typed("Weights", shaped(filter, Op("ConvLayer.opt.weights_for_im2col", "Weights"))),
-              gen_Shape(1, 1, 1, 1), "Bias", "Scale");
-  };
-  Size const window = height * width * depth;
-  rule(4000, conv, codes && window <= 32 && DIM("Act", 3) < 4 && outputs >= 1,
-       gathered(gen_Shape(DIM("Act", 0), 1 + (DIM("Act", 1) - height) / DIM("Stride", 1),
-                          1 + (DIM("Act", 2) - width) / DIM("Stride", 2), window),
-                gen_Shape(1, 1, window, outputs)));
-
-  Size const columns = columns_at_once(width, depth), left = (width + 3 - columns) / 2;
-  rule(4000, conv, codes && strides_are(2) && window > 32 && DIM("Act", 3) <= 4 && outputs >= 1,
-       gathered(gen_Shape(DIM("Act", 0), (DIM("Act", 1) + 1) / 2, (DIM("Act", 2) - width) / 2 + left,
-                          2 * depth * columns),
-                gen_Shape((height + 1) / 2, left, 2 * depth * columns, outputs)));
+    Tree const weights = Op("ConvLayer.opt.weights_for_im2col", "Weights");
+    rule(4000, conv, codes && g.suits,
+         Op("ConvLayer_valid", typed("Act", shaped(g.image, Op(croutons.out_of, gather))),
+            typed("Weights", shaped(g.filter, weights)), gen_Shape(1, 1, 1, 1), "Bias", "Scale"));
+  }
 
   // The gather runs where its image is, and where its result is wanted.
   Trees const window_of = list("Weights", "Stride");
@@ -101,7 +82,7 @@ void pairs_of_images() {
   Tree const joined = LET("Concat", Op("Concat", "Axis", "A", "B"));
   Tree const padded = LET("Padded", Op("SlicePad_shape", joined, "Before", "Start", "Out", "Value"));
   rule(3000, Op("ConvLayer_valid", padded, "Weights", "Stride", "Bias", "Scale"),
-       has_codes_of_activations("Padded") && DTYPE("*") == DTYPE("Padded") && DTYPE("Weights") == QUint8 &&
+       has_unsigned_codes("Padded") && DTYPE("*") == DTYPE("Padded") && DTYPE("Weights") == QUint8 &&
            strides_are(2) && covered("Padded") && DIM("A", 3) == 3 && DIM("B", 3) == 3 &&
            DIM("Padded", 3) == 6 && depth == 6 && height >= 3 && width >= 3 && CONST_INT("Axis", 0) == 3 &&
            CONST_INT("Value", 0) == ZERO_OFFSET("Padded"),
@@ -116,8 +97,8 @@ void stride_4() {
   Tree const gather =
       Op("ConvLayer.opt.conv3x3s4_s2d", like("Activations", Op("ForceFormat_Crouton", "Activations")));
   Tree const weights = Op("ConvLayer.opt.conv3x3s4_weights", "Weights");
-  rule(4000, Op("ConvLayer_valid", layer),
-       covered("Activations") && depth == channels && has_codes_of_activations("Activations") &&
+  rule(4000, Op("ConvLayer_valid", layer_operands),
+       covered("Activations") && depth == channels && has_unsigned_codes("Activations") &&
            DTYPE("*") == DTYPE("Activations") && DTYPE("Weights") == QUint8 && strides_are(4) && width == 3 &&
            height == 3,
        Op("ConvLayer_valid",
@@ -172,7 +153,7 @@ Cond takes(DType activations) {
 // ---- The chain
 
 void into_the_chain() {
-  Tree const conv = Op("ConvLayer_valid", layer);
+  Tree const conv = Op("ConvLayer_valid", layer_operands);
   auto const next = [](char const* name) {
     return Op(name, "Activations", "Weights", "Stride", "Bias", weight_scale(), "Scale");
   };
@@ -191,10 +172,10 @@ void into_the_chain() {
        on);
   // Larger filters run tap by tap, as dilated ones do.
   rule(4000, conv,
-       has_codes_of_activations("Activations") && DTYPE("Weights") == QUint8 && strides_are(1) &&
+       has_unsigned_codes("Activations") && DTYPE("Weights") == QUint8 && strides_are(1) &&
            covered("Activations") && (width > 8 || height > 8),
-       Op("ConvLayer_valid.dilated", layer, gen_ConstMat_i32(1, {1, 1})));
-  rule(4000, Op("ConvLayer_stride2", layer),
+       Op("ConvLayer_valid.dilated", layer_operands, gen_ConstMat_i32(1, {1, 1})));
+  rule(4000, Op("ConvLayer_stride2", layer_operands),
        (takes(QUint8) && filter_below(17, 17)) || (takes(QUInt16) && filter_below(17, 9)),
        next("ConvLayer_stride2.opt.tmp"));
 }
@@ -230,7 +211,7 @@ void through_the_chain() {
 
 // Dilated filters go the same way, beside the others.
 void dilated_layers() {
-  Tree const conv = Op("ConvLayer_valid.dilated", layer, "Dilation");
+  Tree const conv = Op("ConvLayer_valid.dilated", layer_operands, "Dilation");
   constexpr uint32_t most_taps = 63;  // of rows and columns together
   for (DType const type : {QUint8, QUInt16})
     rule(4000, conv, takes(type) && strides_are(1) && height + width <= most_taps && meets_channels,
@@ -293,7 +274,7 @@ void columns_with_stride_2() {
       AUTOSPLIT_SLICE("Activations", gen_Shape(0, 0, DIM("Stride", 2) * START("I"), 0),
                       gen_Shape(DIM("Activations", 0), DIM("Activations", 1),
                                 DIM("Stride", 2) * (SIZE("I") - 1) + width, DIM("Activations", 3)));
-  rule(2009, Op("ConvLayer_valid", layer),
+  rule(2009, Op("ConvLayer_valid", layer_operands),
        DTYPE("Activations") == QUInt16 && DTYPE("Weights") == QUint8 && strides_are(2) && height > 1 &&
            height < 17 && width > 1 && width < 9 && depth <= 28 && DIM("Activations", 3) >= 1 &&
            (height * width * depth <= 32 || DIM("Activations", 3) > 4 || outputs < 1) &&
@@ -342,6 +323,23 @@ Tree on_matrix_unit(std::string_view op, Tree image, Tree scales, Trees const& f
   auto const moved = [](std::string_view move, Tree const& x) { return like(x, Op(move, x)); };
   return Op(op, moved(croutons.into, image), moved("ConvLayer.opt.weights_to_vtcm", "Weights"),
             moved("ConvLayer.opt.bias_to_vtcm", scales), further);
+}
+
+Gather gather_whole_filter(Ref image) {
+  Size const window = height * width * depth;
+  return {window <= 32 && DIM(image, 3) < 4 && outputs >= 1,
+          gen_Shape(DIM(image, 0), 1 + (DIM(image, 1) - height) / DIM("Stride", 1),
+                    1 + (DIM(image, 2) - width) / DIM("Stride", 2), window),
+          gen_Shape(1, 1, window, outputs)};
+}
+
+Gather gather_pairs_of_rows(Ref image) {
+  // Half a slice has room for so many columns of the filter.
+  Size const columns = MIN(16, width * depth) / depth, left = (width + 3 - columns) / 2;
+  Size const channels = 2 * depth * columns;
+  return {strides_are(2) && height * width * depth > 32 && DIM(image, 3) <= 4 && outputs >= 1,
+          gen_Shape(DIM(image, 0), (DIM(image, 1) + 1) / 2, (DIM(image, 2) - width) / 2 + left, channels),
+          gen_Shape((height + 1) / 2, left, channels, outputs)};
 }
 
 Tree image_in_phases() {

@@ -14,10 +14,7 @@ namespace rules {
 namespace {
 
 Trees const constants = list("Weights", "Stride", "Bias", "Scale");
-Trees const layer = list("Activations", constants);
-Tree const dilated = Op("ConvLayer_valid.dilated", layer, "Dilation");
-Size const filter_rows = DIM("Weights", 0), filter_columns = DIM("Weights", 1), depth = DIM("Weights", 2),
-           outputs = DIM("Weights", 3);
+Tree const dilated = Op("ConvLayer_valid.dilated", layer_operands, "Dilation");
 Size const images = DIM("Activations", 0), rows = DIM("Activations", 1), columns = DIM("Activations", 2),
            channels = DIM("Activations", 3);
 Cond const sees_all_channels = depth >= channels;
@@ -40,16 +37,15 @@ bool only_ones(Context c, OpRef scale) {
 void joined_layers() {
   // The scale comes after the bias in one, before it in the other.
   rule(2001, Op("BiasAdd", Op("Conv2d_valid", "Activations", "Weights", "Stride", "Scale"), "Bias"),
-       PRED(only_ones, "Scale"), Op("ConvLayer_valid", layer));
+       PRED(only_ones, "Scale"), Op("ConvLayer_valid", layer_operands));
 
   // Of channels that nobody reads, none are computed.
   Size const first = DIM("Start", 3), n = DIM("*", 3);
-  Tree const conv = LET("Conv", Op("ConvLayer_valid", layer));
+  Tree const conv = LET("Conv", Op("ConvLayer_valid", layer_operands));
   auto const of_channels = [=](char const* x) {
     return part_of(x, gen_Shape(0, 0, 0, first), gen_Shape(1, 1, 1, n));
   };
-  Tree const weights =
-      part_of("Weights", gen_Shape(0, 0, 0, first), gen_Shape(filter_rows, filter_columns, depth, n));
+  Tree const weights = part_of("Weights", gen_Shape(0, 0, 0, first), gen_Shape(height, width, depth, n));
   rule(2001, Op("Slice_shape", conv, "Start", "Size"),
        on_every_axis([](int i) { return i == 3 || DIM("Conv", i) == DIM("*", i); }) && first % 32 == 0 &&
            n >= 32 && DIM("Conv", 3) > n && sees_all_channels,
@@ -60,7 +56,8 @@ void joined_layers() {
     return typed(x, shaped(gen_Shape(DIM(x, 0), DIM(x, 1), DIM(x, 2), DIM("*", 3)),
                            Op("ConvLayer.bcast_replicate", x)));
   };
-  rule(2001, Op("ConvLayer_valid_BCAST", layer), DIM("Bias", 3) == 1 && DIM("Scale", 3) == 1 && outputs == 1,
+  rule(2001, Op("ConvLayer_valid_BCAST", layer_operands),
+       DIM("Bias", 3) == 1 && DIM("Scale", 3) == 1 && outputs == 1,
        Op("ConvLayer_valid", "Activations", repeated("Weights"), "Stride", repeated("Bias"),
           repeated("Scale")));
 }
@@ -69,7 +66,7 @@ void joined_layers() {
 
 void strides() {
   Size const stride_h = DIM("Stride", 1), stride_w = DIM("Stride", 2);
-  Tree const conv = Op("ConvLayer_valid", layer);
+  Tree const conv = Op("ConvLayer_valid", layer_operands);
   auto const is = [&](Size h, Size w) { return stride_h == h && stride_w == w; };
 
   // Cells as large as the stride become pixels, of the image and of the filter alike; both are filled up.
@@ -77,7 +74,7 @@ void strides() {
   Size const cell_h = MIN(stride_h, rows), cell_w = MIN(stride_w, columns), pixels = cell_h * cell_w;
   Tree const none = gen_Shape(0, 0, 0, 0), cell = gen_ConstMat_i32(1, {INT(cell_h), INT(cell_w)});
   Size const h = ROUNDUP(rows, cell_h), w = ROUNDUP(columns, cell_w);
-  Size const fh = ROUNDUP(filter_rows, cell_h), fw = ROUNDUP(filter_columns, cell_w);
+  Size const fh = ROUNDUP(height, cell_h), fw = ROUNDUP(width, cell_w);
   auto const op = [](char const* x, Tree size, Tree t) { return typed(x, shaped(size, t)); };
   auto const filled = [&](char const* x, Tree size) { return op(x, size, Op("Pad_shape", x, none, size)); };
   Tree const image = op("Activations", gen_Shape(images, h / cell_h, w / cell_w, channels * pixels),
@@ -91,23 +88,22 @@ void strides() {
                          Op("Reshape", filter_cells));
   rule(2002, conv,
        (DTYPE("Activations") == QUint8 || DTYPE("Activations") == QUInt16) && DTYPE("Weights") == QUint8 &&
-           cell_h >= 1 && cell_w >= 1 && !is(1, 1) && !is(2, 2) &&
-           !(is(4, 4) && filter_rows == 3 && filter_columns == 3) && sees_all_channels,
+           cell_h >= 1 && cell_w >= 1 && !is(1, 1) && !is(2, 2) && !(is(4, 4) && height == 3 && width == 3) &&
+           sees_all_channels,
        Op("ConvLayer_valid", image, filter, gen_Shape(1, 1, 1, 1), "Bias", "Scale"), when_short_conv);
 
   Tree const phases =
       Op("ConvLayer_SpaceToDepth_stride2", "Activations", gen_ShapeOf("Weights"), gen_ShapeOf("Activations"));
   // Where half of VTCM is too small for a band of phases, or for weights, an ordinary layer is cut finer.
-  Size const band = ELEMENTSIZE("Activations") * ROUNDUP(8 + filter_rows / 2, 8) *
-                    ROUNDUP(columns / 2 + 1, 8) * 4 * ROUNDUP(channels, 32);
-  Size const fewest_weights = filter_rows * filter_columns * ROUNDUP(channels, 32) * 32;
+  Size const band = ELEMENTSIZE("Activations") * ROUNDUP(8 + height / 2, 8) * ROUNDUP(columns / 2 + 1, 8) *
+                    4 * ROUNDUP(channels, 32);
+  Size const fewest_weights = height * width * ROUNDUP(channels, 32) * 32;
   rule(2002, conv,
-       filter_rows > 1 && filter_columns > 1 && channels > 31 && is(2, 2) && !half_floats &&
-           sees_all_channels && covered("Activations") && MAX(band, fewest_weights) < VTCM_SIZE / 2,
+       height > 1 && width > 1 && channels > 31 && is(2, 2) && !half_floats && sees_all_channels &&
+           covered("Activations") && MAX(band, fewest_weights) < VTCM_SIZE / 2,
        Op("ConvLayer_stride2",
           op("Activations",
-             gen_Shape(images, (1 + rows) / 2, (1 + columns + filter_columns % 2) / 2,
-                       4 * ROUNDUP(channels, 32)),
+             gen_Shape(images, (1 + rows) / 2, (1 + columns + width % 2) / 2, 4 * ROUNDUP(channels, 32)),
              phases),
           constants));
   // Its third operand serves the pieces only.
@@ -121,18 +117,18 @@ void strides() {
 struct Band {
   Size input_bytes;   // of its input, for each output channel or together
   bool own_channels;  // each output channel reads its own
-  Size width = DIM("*", 2), bytes = ELEMENTSIZE("*");
+  Size columns_written = DIM("*", 2), bytes = ELEMENTSIZE("*");
 
   Size channels() const {
     auto const fits = [this](uint32_t n) {
-      Size const weights = filter_rows * filter_columns * depth * MIN(n, outputs);
+      Size const weights = height * width * depth * MIN(n, outputs);
       Size const input = own_channels ? input_bytes * n : input_bytes;
-      return VTCM_SIZE / 2 > weights + input + bytes * 8 * ROUNDUP(width, 8) * n;
+      return VTCM_SIZE / 2 > weights + input + bytes * 8 * ROUNDUP(columns_written, 8) * n;
     };
     return IF(fits(256), 256, IF(fits(128), 128, IF(fits(64), 64, 32)));
   }
 };
-Size const input_column = ELEMENTSIZE("Activations") * ROUNDUP(7 + filter_rows, 8) * ROUNDUP(columns, 8);
+Size const input_column = ELEMENTSIZE("Activations") * ROUNDUP(7 + height, 8) * ROUNDUP(columns, 8);
 Size const at_once = Band{input_column * ROUNDUP(channels, 32), false}.channels();
 
 // How many channels of a whole image fit into half of VTCM.
@@ -144,7 +140,7 @@ Size whole_planes(Ref x) {
 void cut_into_images() {
   for (char const* const name : {"ConvLayer_stride2", "ConvLayer_valid", "ConvLayer_valid_relu",
                                  "ConvLayer_valid_relu6", "ConvLayer_valid.split.tmp"})
-    split(2003, Op(name, layer), 0, 1, {"Activations"});
+    split(2003, Op(name, layer_operands), 0, 1, {"Activations"});
   split(2003, dilated, 0, 1, {"Activations"});
   split(2003, Op("ConvLayer_SpaceToDepth_stride2", "A", "Filter", "Image"), 0, 1, {"A"});
 }
@@ -152,10 +148,11 @@ void cut_into_images() {
 void cut_into_channels() {
   std::vector<Cut> const of_outputs = {"Weights", "Bias", "Scale"};
   for (char const* const name : {"ConvLayer_valid_relu", "ConvLayer_valid_relu6"})
-    split(2004, Op(name, layer), 3, at_once, of_outputs, !half_floats && sees_all_channels);
-  split(2004, Op("ConvLayer_stride2", layer), 3, at_once, of_outputs);
-  split(2005, Op("ConvLayer_valid", layer), 3, at_once, of_outputs, !half_floats && sees_all_channels);
-  split(2005, Op("ConvLayer_valid", layer), 3, Band{input_column, true}.channels(),
+    split(2004, Op(name, layer_operands), 3, at_once, of_outputs, !half_floats && sees_all_channels);
+  split(2004, Op("ConvLayer_stride2", layer_operands), 3, at_once, of_outputs);
+  split(2005, Op("ConvLayer_valid", layer_operands), 3, at_once, of_outputs,
+        !half_floats && sees_all_channels);
+  split(2005, Op("ConvLayer_valid", layer_operands), 3, Band{input_column, true}.channels(),
         {"Activations", "Weights", "Bias", "Scale"}, !sees_all_channels);
 
   split(2005, dilated, 3, at_once, of_outputs, sees_all_channels);
@@ -163,9 +160,9 @@ void cut_into_channels() {
         !sees_all_channels);
 
   Size const strided_column =
-      ELEMENTSIZE("Activations") * ROUNDUP(7 * DIM("Stride", 1) + filter_rows, 8) * ROUNDUP(columns, 8);
+      ELEMENTSIZE("Activations") * ROUNDUP(7 * DIM("Stride", 1) + height, 8) * ROUNDUP(columns, 8);
   for (char const* const name : {"DepthwiseConvLayer_valid", "DepthwiseConvLayer_valid_relu"})
-    split(2005, Op(name, layer), 3, Band{strided_column, true}.channels(),
+    split(2005, Op(name, layer_operands), 3, Band{strided_column, true}.channels(),
           {"Activations", {"Weights", CHANGEDIM_SLICE("Weights", "I", 2)}, "Bias", "Scale"},
           has_type("Activations", {QUint8, QUInt16}) && outputs == 1);
 
@@ -178,17 +175,17 @@ void cut_into_channels() {
 
 // A layer under the mean of a whole image: each piece is one whole image of some channels.
 void cut_for_means() {
-  Tree const conv = LET("Conv", Op("ConvLayer_valid", layer));
+  Tree const conv = LET("Conv", Op("ConvLayer_valid", layer_operands));
   rule(2001, Op("AvgPool_valid", Op("Pad_shape", conv, "Before", "Padded"), "Window", "Step", "count_pad"),
        DIM("*", 1) == 1 && DIM("*", 2) == 1 && DIM("Window", 1) == DIM("Conv", 1) &&
            DIM("Window", 2) == DIM("Conv", 2) && DIM("Padded", 1) == DIM("Conv", 1) &&
            DIM("Padded", 2) == DIM("Conv", 2) && DIM("Conv", 3) > whole_planes("Conv") && sees_all_channels,
-       Op("AvgPool_valid", like("Conv", Op("ConvLayer_valid.split.tmp", layer)), "Window", "Step",
+       Op("AvgPool_valid", like("Conv", Op("ConvLayer_valid.split.tmp", layer_operands)), "Window", "Step",
           "count_pad"));
-  Tree const cut = Op("ConvLayer_valid.split.tmp", layer);
+  Tree const cut = Op("ConvLayer_valid.split.tmp", layer_operands);
   split(2005, cut, 3, MIN(at_once, whole_planes("*")), {"Weights", "Bias", "Scale"}, ALWAYS,
         "ConvLayer_valid");
-  rule(2006, cut, ALWAYS, Op("ConvLayer_valid", layer));
+  rule(2006, cut, ALWAYS, Op("ConvLayer_valid", layer_operands));
 }
 
 Tree const rows_read =
@@ -197,21 +194,22 @@ Tree const rows_read =
 
 // A layer whose result leaves the graph is cut into rows first, so that these can leave early.
 void cut_for_outputs() {
-  Tree const conv = LET("Conv", Op("ConvLayer_valid", layer)),
-             marked = Op("ConvLayer_valid_split_depth", layer);
+  Tree const conv = LET("Conv", Op("ConvLayer_valid", layer_operands)),
+             marked = Op("ConvLayer_valid_split_depth", layer_operands);
   Size const pieces =
       Band{input_column * ROUNDUP(channels, 32), false, 0, 0}.channels();  // nothing is written
   rule(2004, Op("*Output", conv, "sel"), outputs > pieces && !half_floats && sees_all_channels,
        Op("*Output", like("Conv", marked), "sel"));
   split(2004, marked, 1, TILE_HEIGHT, {{"Activations", rows_read}}, covered("Activations"));
-  rule(2005, marked, ALWAYS, Op("ConvLayer_valid", layer));
+  rule(2005, marked, ALWAYS, Op("ConvLayer_valid", layer_operands));
 }
 
 // A layer that its image doesn't cover stays in one piece: what such a piece reads can be any number of rows.
 void cut_into_rows() {
   for (char const* const name : {"ConvLayer_valid_relu", "ConvLayer_valid_relu6", "ConvLayer_valid",
                                  "DepthwiseConvLayer_valid", "DepthwiseConvLayer_valid_relu"})
-    split(2008, Op(name, layer), 1, TILE_HEIGHT, {{"Activations", rows_read}}, covered("Activations"));
+    split(2008, Op(name, layer_operands), 1, TILE_HEIGHT, {{"Activations", rows_read}},
+          covered("Activations"));
 
   Tree const under_dilated =
       AUTOSPLIT_SLICE("Activations", conv_split_start_valid("I", "Activations", "Weights", "Stride"),
@@ -219,8 +217,8 @@ void cut_into_rows() {
   split(2008, dilated, 1, TILE_HEIGHT, {{"Activations", under_dilated}}, covered("Activations"));
 
   auto const from = [](Size row) { return gen_Shape(0, row, 0, 0); };
-  Tree const of_phases = gen_Shape(images, SIZE("I") - 1 + (filter_rows + 1) / 2, columns, channels);
-  split(2008, Op("ConvLayer_stride2", layer), 1, TILE_HEIGHT,
+  Tree const of_phases = gen_Shape(images, SIZE("I") - 1 + (height + 1) / 2, columns, channels);
+  split(2008, Op("ConvLayer_stride2", layer_operands), 1, TILE_HEIGHT,
         {{"Activations", AUTOSPLIT_SLICE("Activations", from(START("I")), of_phases)}});
   Size const first = 2 * START("I");
   Tree const two_for_one =
@@ -230,8 +228,8 @@ void cut_into_rows() {
 }
 
 void cut_into_columns() {
-  Size const fixed = ROUNDUP(filter_rows * filter_columns * depth * outputs, 2048) +
-                     ROUNDUP(rows, 8) * channels * ROUNDUP(filter_columns, 8);
+  Size const fixed =
+      ROUNDUP(height * width * depth * outputs, 2048) + ROUNDUP(rows, 8) * channels * ROUNDUP(width, 8);
   Size const column = ELEMENTSIZE("*") * (ROUNDUP(DIM("*", 3), 32) * ROUNDUP(DIM("*", 1), 8) +
                                           ROUNDUP(rows, 8) * ROUNDUP(channels, 32));
   // Where nothing is left this wraps, and the piece is longer than any image.
@@ -249,8 +247,8 @@ void cut_into_columns() {
   };
   for (char const* const name :
        {"ConvLayer_valid", "DepthwiseConvLayer_valid", "DepthwiseConvLayer_valid_relu"})
-    cut(Op(name, layer), filter_columns);
-  cut(dilated, (filter_columns - 1) * CONST_INT("Dilation", 1) + 1);
+    cut(Op(name, layer_operands), width);
+  cut(dilated, (width - 1) * CONST_INT("Dilation", 1) + 1);
 }
 
 }  // namespace

@@ -10,8 +10,6 @@ using namespace cls;
 
 namespace {
 
-constexpr int bad_shapes = 2;
-
 // f(image, row of images) for each; the matrices lie in the last two axes.
 template <class F> void each_matrix(coords const& size, F f) {
   for (uint32_t b = 0; b < size[0]; ++b)
@@ -23,7 +21,7 @@ int multiply(Tensor& out, Tensor const& in, Tensor const& weights, std::optional
   coords const from = view_of(in).size, to = view_of(out).size, of_weights = view_of(weights).size;
   uint64_t const rows = uint64_t(from[0]) * from[1] * from[2];
   if (from[0] == 0) return 0;
-  if (to[0] != 1 || to[1] != 1 || to[2] != rows || of_weights[2] < to[3]) return bad_shapes;
+  if (to[0] != 1 || to[1] != 1 || to[2] != rows || of_weights[2] < to[3]) return status::bad_shapes;
   uint32_t done = 0;
   each_matrix(from, [&](uint32_t b, uint32_t h) {
     multiply_real(part(out, {0, 0, done, 0}, {1, 1, from[2], to[3]}),
@@ -40,7 +38,7 @@ template <class T> int batch_matmul(T& out, T const& a, T const& b) {
   coords const to = view_of(out).size, rows = view_of(a).size, weights = view_of(b).size;
   if (to != coords{rows[0], rows[1], rows[2], weights[3]} ||
       weights != coords{rows[0], rows[1], rows[3], to[3]})
-    return bad_shapes;
+    return status::bad_shapes;
   auto const matrix = [](Tensor const& t, uint32_t image, uint32_t row) {
     coords const size = view_of(t).size;
     return part(t, {image, row, 0, 0}, {1, 1, size[2], size[3]});
@@ -54,7 +52,7 @@ template <class T> int batch_matmul(T& out, T const& a, T const& b) {
 template <class T> int matmul_impl(T& out, T const& in, T const& weights) {
   if (in.dim(3) != weights.dim(3)) {
     log_line("tarsine/ops/src/matmul:59:invalid matrix shapes");
-    return bad_shapes;
+    return status::bad_shapes;
   }
   return multiply(out, in, weights, {});
 }
@@ -62,11 +60,11 @@ template <class T> int matmul_impl(T& out, T const& in, T const& weights) {
 template <class T> int matmul_bias_impl(T& out, T const& in, T const& weights, T const& bias) {
   if (in.dim(3) != weights.dim(3)) {
     log_line("tarsine/ops/src/matmul:95:invalid matrix shapes");
-    return bad_shapes;
+    return status::bad_shapes;
   }
   if (view_of(bias).size != coords{1, 1, 1, uint32_t(out.dim(3))}) {
     log_line("tarsine/ops/src/matmul:102:invalid bias depth %zu\n", size_t(bias.dim(3)));
-    return bad_shapes;
+    return status::bad_shapes;
   }
   return multiply(out, in, weights, bias);
 }
@@ -128,7 +126,7 @@ QuickShape fc_input_shape(Replacement& r, OpDef const&, OpRef x, OpRef weights) 
 void fully_connected() {
   Trees const layer = list("Activations", "Weights", "Bias");
   Tree const named = Op("TKA_FullyConnected", layer), bound = LET("FC", named);
-  Cond const codes = DTYPE("FC") == DTYPE("*") && (DTYPE("*") == QUint8 || DTYPE("*") == QUInt16);
+  Cond const codes = DTYPE("FC") == DTYPE("*") && has_unsigned_codes("*");
   rule(0, Op("TKA_Relu", bound), codes && clamped_by_encoding("*", 0.0f), named, when_fold_relu);
   // Only this encoding has the upper limit: whoever wants another one finds it kept.
   rule(0, Op("TKA_ReluMinMax", bound, "Min", "Max"),
@@ -155,10 +153,8 @@ void fully_connected() {
   }
 
   Tree const rows = Op("MatMul_bias", "Input", "Weights", "Bias");
-  Tree const filter = typed("Weights", shaped(gen_Shape(1, 1, DIM("Weights", 3), DIM("Weights", 2)),
-                                              Op("Transpose", "Weights", gen_ConstMat_i32(1, {0, 1, 3, 2}))));
-  Tree const as_convolution = Op("ConvLayer_valid", "Input", filter, gen_Shape(1, 1, 1, 1), "Bias",
-                                 gen_ConstArr_f32(1.0f, DIM("*", 3)));
+  Tree const as_convolution = Op("ConvLayer_valid", "Input", transposed("Weights"), gen_Shape(1, 1, 1, 1),
+                                 "Bias", gen_ConstArr_f32(1.0f, DIM("*", 3)));
   constexpr uint32_t most_half_floats = 4194304;
   split(1002, rows, 3, 32, {{"Weights", CHANGEDIM_SLICE("Weights", "I", 2)}, "Bias"},
         half_floats("Input", "Weights") && DIM("Weights", 2) * DIM("Weights", 3) > most_half_floats);
@@ -167,8 +163,8 @@ void fully_connected() {
                            ROUNDUP(DIM("Input", 2), TILE_HEIGHT / ELEMENTSIZE("Input")) *
                            ROUNDUP(DIM("Input", 3), 32);
   rule(1003, rows,
-       DTYPE("Input") == DTYPE("*") && (DTYPE("*") == QUint8 || DTYPE("*") == QUInt16) &&
-           DTYPE("Weights") == QUint8 && in_croutons < VTCM_SIZE / 2,
+       DTYPE("Input") == DTYPE("*") && has_unsigned_codes("*") && DTYPE("Weights") == QUint8 &&
+           in_croutons < VTCM_SIZE / 2,
        as_convolution, when_short_conv);
 
   Tree const fine_bias = shaped(

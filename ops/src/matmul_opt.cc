@@ -13,34 +13,54 @@
 
 using namespace cls;
 using conv_constants::elements;
-using kernels::saturate, kernels::matmul_qu8xqx8_32_zel_inner, kernels::matmul_qu8xqu8_32_zel_inner;
+using kernels::matmul_qu8xqx8_32_zel_inner, kernels::matmul_qu8xqu8_32_zel_inner;
+using kernels::round_up, kernels::saturate;
 
 namespace {
 
-constexpr int bad_shapes = 2;
 constexpr uint32_t block = 32, side_by_side = 4;  // outputs and inputs
-
-constexpr uint32_t filled(uint32_t n, uint32_t unit) { return (n + unit - 1) / unit * unit; }
 
 bool is_repacked(coords const& size) { return size[2] == block && size[3] == side_by_side; }
 
-// A ratio of two step sizes as the vector unit multiplies by it: a shift to the left and 31 bits of fraction.
-struct Ratio {
-  int up = 0;
-  int64_t fraction;
-  explicit Ratio(float r) {
-    if (r > 1) up = std::min<int>(std::bit_cast<uint32_t>(r) >> 23 & 255, 126 + 31) - 126;
-    float const scaled = std::round(std::ldexp(r, 31 - up));
-    fraction = scaled < 0x1p31f ? int64_t(scaled) : INT32_MAX;  // a NaN, too
-  }
-  // `half` is added before the last 31 bits are dropped.
-  int64_t operator()(int64_t x, int64_t half) const {
-    return int64_t((__int128(x) * (fraction << up) + half) >> 31);
-  }
-};
+// x times a ratio of two step sizes. `half` is added before the last 31 bits are dropped.
+int64_t scaled(int64_t x, kernels::long_fixed const& ratio, int64_t half) {
+  return int64_t((__int128(x) * (int64_t(ratio.fraction) << ratio.up) + half) >> 31);
+}
+kernels::long_fixed ratio_of(float from, float to) { return kernels::long_fixed_of(from / to, 31); }
 constexpr int64_t to_nearest = 1 << 30;
 
 // ---- The product
+
+// The stored weights, and what is added to the sum of each output.
+struct Layer {
+  uint8_t const* weights;
+  int32_t const* added;
+  uint32_t blocks, quads;
+  uint64_t outputs() const { return uint64_t(blocks) * block; }
+};
+
+// A row that ends beside its last weights, where the kernel would read on.
+void multiply_ragged(int32_t* result, std::span<uint8_t const> row, Layer const& l) {
+  for (uint64_t o = 0; o < l.outputs(); ++o) {
+    uint8_t const* const of_output = l.weights + (o / block * l.quads * block + o % block) * side_by_side;
+    uint32_t total = uint32_t(l.added[o]);
+    for (size_t k = 0; k < row.size(); ++k)
+      total += row[k] * of_output[k / side_by_side * block * side_by_side + k % side_by_side];
+    result[o] = int32_t(total);
+  }
+}
+
+// Unsigned weights have a code of 0 that counts in every product.
+void multiply_unsigned(int32_t* result, std::span<uint8_t const> row, Layer const& l, int32_t zero,
+                       int32_t zero_in) {
+  if (row.size() % side_by_side)
+    multiply_ragged(result, row, l);
+  else
+    matmul_qu8xqu8_32_zel_inner(result, row.data(), l.weights, l.added, l.blocks, l.quads);
+  int64_t const sum = std::accumulate(row.begin(), row.end(), int64_t(0));
+  auto const of_zeros = uint32_t(int64_t(zero) * (int64_t(row.size()) * zero_in - sum));
+  for (uint64_t o = 0; o < l.outputs(); ++o) result[o] = int32_t(uint32_t(result[o]) + of_zeros);
+}
 
 int multiply(LayoutTensor& out, LayoutTensor const& in, LayoutTensor const& weights,
              LayoutTensor const& offsets) {
@@ -50,44 +70,25 @@ int multiply(LayoutTensor& out, LayoutTensor const& in, LayoutTensor const& weig
         "tarsine/ops/src/matmul_opt:412:matmul_qu8xqx8_zel_impl got invalid weight shape: "
         "[%zu,%zu,%zu,%zu]\n",
         size_t(w[0]), size_t(w[1]), size_t(w[2]), size_t(w[3]));
-    return bad_shapes;
+    return status::bad_shapes;
   }
   coords const from = view_of(in).size, to = view_of(out).size;
-  uint32_t const rows = from[2], length = from[3], blocks = w[0], quads = w[1];
+  uint32_t const rows = from[2], length = from[3];
+  Layer const l = {static_cast<uint8_t const*>(weights.raw_data()),
+                   elements<int32_t>(offsets, uint64_t(w[0]) * block), w[0], w[1]};
   bool const is_signed = weights.def().dtype == DType::QInt8;
-  uint64_t const outputs = uint64_t(blocks) * block;
-  auto const* const added = elements<int32_t>(offsets, outputs);
-  if (from[0] != 1 || from[1] != 1 || to != coords{1, 1, rows, uint32_t(outputs)} || !added ||
-      filled(length, side_by_side) / side_by_side != quads || (is_signed && length % side_by_side))
-    return bad_shapes;
+  if (from[0] != 1 || from[1] != 1 || to != coords{1, 1, rows, uint32_t(l.outputs())} || !l.added ||
+      round_up(length, side_by_side) / side_by_side != l.quads || (is_signed && length % side_by_side))
+    return status::bad_shapes;
 
-  auto const* const stored = static_cast<uint8_t const*>(weights.raw_data());
-  int32_t const zero_in = in.interface_offset(), zero = weights.interface_offset();
   for (uint32_t r = 0; r < rows; ++r) {
-    auto const* row = static_cast<uint8_t const*>(in.raw_data()) + size_t(r) * length;
-    int32_t* const result = static_cast<int32_t*>(out.raw_data()) + r * outputs;
-    if (is_signed) {
-      matmul_qu8xqx8_32_zel_inner(result, row, reinterpret_cast<int8_t const*>(stored), added, blocks, quads);
-      continue;
-    }
-    uint32_t const whole = length / side_by_side;
-    int64_t sum = 0;
-    for (uint32_t k = 0; k < length; ++k) sum += row[k];
-    // The last inputs, beside which the row ends, are multiplied one by one.
-    if (whole == quads) {
-      matmul_qu8xqu8_32_zel_inner(result, row, stored, added, blocks, quads);
-    } else {
-      for (uint32_t o = 0; o < outputs; ++o) {
-        uint32_t total = uint32_t(added[o]);
-        uint8_t const* const of_output =
-            stored + (size_t(o / block) * quads * block + o % block) * side_by_side;
-        for (uint32_t k = 0; k < length; ++k)
-          total += row[k] * of_output[k / side_by_side * block * side_by_side + k % side_by_side];
-        result[o] = int32_t(total);
-      }
-    }
-    auto const of_zeros = uint32_t(int64_t(zero) * (int64_t(length) * zero_in - sum));
-    for (uint32_t o = 0; o < outputs; ++o) result[o] = int32_t(uint32_t(result[o]) + of_zeros);
+    auto const* const row = static_cast<uint8_t const*>(in.raw_data()) + size_t(r) * length;
+    int32_t* const result = static_cast<int32_t*>(out.raw_data()) + r * l.outputs();
+    if (is_signed)
+      matmul_qu8xqx8_32_zel_inner(result, row, reinterpret_cast<int8_t const*>(l.weights), l.added, l.blocks,
+                                  l.quads);
+    else
+      multiply_unsigned(result, {row, length}, l, weights.interface_offset(), in.interface_offset());
   }
   return 0;
 }
@@ -114,11 +115,11 @@ template <class T> int repack_matmul_weights(T& out, T const& in) {
         "tarsine/ops/src/matmul_opt:176:matmul weight repack got invalid weight repack shape: "
         "[%zu,%zu,%zu,%zu]\n",
         size_t(to[0]), size_t(to[1]), size_t(to[2]), size_t(to[3]));
-    return bad_shapes;
+    return status::bad_shapes;
   }
   if (from[0] != 1 || from[1] != 1 || uint64_t(to[0]) * block != from[2] ||
       uint64_t(to[1]) * side_by_side != from[3])
-    return bad_shapes;
+    return status::bad_shapes;
   for (uint32_t i = 0; i < to[0]; ++i)
     for (uint32_t t = 0; t < to[1]; ++t)
       if (int const status =
@@ -132,14 +133,13 @@ namespace {
 
 // How much is added behind the last element of each axis, for "Pad".
 int amounts_behind(Tensor& out, uint32_t columns, uint32_t channels) {
-  if (view_of(out).size != coords{1, 1, 4, 2}) return bad_shapes;
-  pointwise(
-      out, [](float) { return 0.0f; }, out);
+  if (view_of(out).size != coords{1, 1, 4, 2}) return status::bad_shapes;
+  fill(out, 0);
   *view_of(out).at<int32_t>({0, 0, 2, 1}) = int32_t(columns);
   *view_of(out).at<int32_t>({0, 0, 3, 1}) = int32_t(channels);
   return 0;
 }
-uint32_t missing(uint32_t n, uint32_t unit) { return filled(n, unit) - n; }
+uint32_t missing(uint32_t n, uint32_t unit) { return uint32_t(round_up(n, unit) - n); }
 
 }  // namespace
 
@@ -162,12 +162,11 @@ int matmul_ZEL_compute_in_offset_vec(Out& out, W const& weights, Tensor const& z
         "tarsine/ops/src/matmul_opt:218:matmul_ZEL_compute_in_offset_vec got invalid weight shape: "
         "[%zu,%zu,%zu,%zu]\n",
         size_t(b), size_t(h), size_t(outputs), size_t(length));
-    return bad_shapes;
+    return status::bad_shapes;
   }
   int32_t* const result = elements<int32_t>(out, outputs);
-  if (!result) return bad_shapes;
-  using Code = std::conditional_t<pelk::tensor_kind<W>.dtype == DType::QInt8, int8_t, uint8_t>;
-  auto const* codes = static_cast<Code const*>(weights.raw_data());
+  if (!result) return status::bad_shapes;
+  auto const* codes = static_cast<ElementOf<W> const*>(weights.raw_data());
   int32_t const zero = int32_t(value(zero_in));
   std::fill_n(result, view_of(out).size[3], 0);
   for (uint32_t o = 0; o < outputs; ++o, codes += length)
@@ -190,7 +189,7 @@ int matmul_add_bias_to_weight_sum_impl(Out& out, In const& weight_sum, Out const
     tell("tarsine/ops/src/matmul_opt:278:matmul_add_bias_to_weight_sum bias shape [%zdx%zdx%zdx%zd]\n", bias);
     tell("tarsine/ops/src/matmul_opt:280:matmul_add_bias_to_weight_sum output shape [%zdx%zdx%zdx%zd]\n",
          out);
-    return bad_shapes;
+    return status::bad_shapes;
   }
   float const step = out.interface_scale(), sum_step = weight_sum.interface_scale(),
               bias_step = bias.interface_scale();
@@ -206,33 +205,34 @@ int matmul_add_bias_to_weight_sum_impl(Out& out, In const& weight_sum, Out const
         bias.interface_offset(), out.interface_offset());
   int32_t* const result = elements<int32_t>(out, n);
   int32_t const *const sums = elements<int32_t>(weight_sum, n), *const biases = elements<int32_t>(bias, n);
-  if (!result || !sums || !biases) return bad_shapes;
+  if (!result || !sums || !biases) return status::bad_shapes;
   constexpr float about_equal = 1e-5f;
   bool const rescales = std::abs(step - bias_step) > about_equal;
-  Ratio const ratio(bias_step / step);
+  kernels::long_fixed const ratio = ratio_of(bias_step, step);
   std::fill_n(result, out.dim(3), 0);
-  for (uint32_t i = 0; i < n; ++i)
-    result[i] = saturate<int32_t>(sums[i] + (rescales ? ratio(biases[i], to_nearest) : int64_t(biases[i])));
+  for (uint32_t i = 0; i < n; ++i) {
+    int64_t const added = rescales ? scaled(biases[i], ratio, to_nearest) : biases[i];
+    result[i] = saturate<int32_t>(sums[i] + added);
+  }
   return 0;
 }
 
 // ---- From sums to codes
 
 template <class Out, class In> int rescale_matmul_wrapper(Out& out, In const& in) {
-  using Code = std::conditional_t<pelk::tensor_kind<Out>.dtype == DType::QInt16, int16_t, uint8_t>;
+  using Code = ElementOf<Out>;
   constexpr bool bytes = std::is_same_v<Code, uint8_t>;
-  coords const from = view_of(in).size;
-  uint64_t const n = uint64_t(from[0]) * from[1] * from[2] * from[3];
+  uint64_t const n = count(view_of(in));
   Code* const to = elements<Code>(out, n);
   auto const* const sums = elements<int32_t>(in, n);
   if (!to || !sums) return status::error;
-  Ratio const ratio(in.interface_scale() / out.interface_scale());
+  kernels::long_fixed const ratio = ratio_of(in.interface_scale(), out.interface_scale());
   int64_t const half = bytes ? 0 : to_nearest, factor = ratio.fraction,
                 offset = bytes ? out.interface_offset() : 0;
-  if (ratio.up == 0)
+  if (ratio.up == 0)  // the usual case, in 64 bits
     for (uint64_t i = 0; i < n; ++i) to[i] = saturate<Code>(((sums[i] * factor + half) >> 31) + offset);
   else
-    for (uint64_t i = 0; i < n; ++i) to[i] = saturate<Code>(ratio(sums[i], half) + offset);
+    for (uint64_t i = 0; i < n; ++i) to[i] = saturate<Code>(scaled(sums[i], ratio, half) + offset);
   return 0;
 }
 
