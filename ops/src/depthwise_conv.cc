@@ -4,9 +4,9 @@
 // input channel; the kernel sees that. The others run on the vector unit, which has weights, scales and an
 // image layout of its own for them.
 #include "include/op_unit.h"
-#include "include/rule_families.h"
 #include "include/rule_shapes.h"
 #include "internal_includes/conv_constants.h"
+#include "internal_includes/conv_rules.h"
 #include "kernels/crouton_to_2x2.h"
 #include "kernels/dwconv.h"
 
@@ -23,8 +23,7 @@ int dwconv_weights_to_convweights(Tensor& out, Tensor const& weights) {
   if (to[0] != from[0] || to[1] != from[1] || to[2] != std::min(to[3], group) || to[3] != from[axis] ||
       from[5 - axis] != 1)
     return status::error;
-  pointwise(
-      out, [](float) { return 0.0f; }, out);
+  fill(out, 0);
   for (uint32_t c = 0; c < to[3]; ++c) {
     coords start = {}, const_size = {to[0], to[1], 1, 1};
     start[axis] = c;
@@ -177,8 +176,8 @@ int convolve(LayoutTensor& out, LayoutTensor const& in, LayoutTensor const& weig
 }
 
 float products_cost(Cost const&, Op const* op) {
-  auto const [b, h, w, d] = view_of(*op->get_input_output(0, false)).size;
-  auto const [rows, columns, channels, one] = view_of(*op->get_input_output(1, true)).size;
+  auto const [b, h, w, d] = view_of(output_of(op)).size;
+  auto const [rows, columns, channels, one] = view_of(input_of(op, 1)).size;
   return float(b * h * w * d * rows * columns) / 128;
 }
 
@@ -222,15 +221,11 @@ namespace rules {
 
 namespace {
 
-Trees const layer = list("Activations", "Weights", "Stride", "Bias", "Scale");
-Size const rows = DIM("Weights", 0), columns = DIM("Weights", 1), channels = DIM("Weights", 2);
-Cond const codes =
-    (DTYPE("Activations") == QUint8 || DTYPE("Activations") == QUInt16) && DTYPE("Weights") == QUint8;
-Cond const one_filter = DIM("Weights", 3) == 1;
-Cond strides_are(Size n) { return DIM("Stride", 1) == n && DIM("Stride", 2) == n; }
+Cond const codes = has_unsigned_codes("Activations") && DTYPE("Weights") == QUint8;
+Cond const one_filter = outputs == 1;  // for each channel
 
 Tree full_weights(std::string_view op) {
-  return typed("Weights", shaped(gen_Shape(rows, columns, MIN(channels, 32), channels), Op(op, "Weights")));
+  return typed("Weights", shaped(gen_Shape(height, width, MIN(depth, 32), depth), Op(op, "Weights")));
 }
 Tree as_convolution(std::string_view weights) {
   return Op("ConvLayer_valid", "Activations", full_weights(weights), "Stride", "Bias", "Scale");
@@ -240,9 +235,9 @@ Tree as_convolution(std::string_view weights) {
 // steps, codes of 16 bits have no room there.
 bool offsets_fit(Context c, OpRef scale) {
   static Tag const in = "Activations", weights = "Weights", out = "*";
-  OutputDef const &to = c.outdef(c.lookup(out)), &channels = c.outdef(scale);
+  OutputDef const &to = c.outdef(c.lookup(out)), &of_channels = c.outdef(scale);
   float const step = c.outdef(c.lookup(in)).stepsize * c.outdef(c.lookup(weights)).stepsize / to.stepsize;
-  for (uint32_t i = 0; i < channels.max_sizes[3]; ++i)
+  for (uint32_t i = 0; i < of_channels.max_sizes[3]; ++i)
     if (float(to.zero_offset) > 0x1p30f * step * or_one(c.getconst_float(scale, int(i)))) return false;
   return true;
 }
@@ -268,16 +263,18 @@ void on_vector_unit() {
                      Op("DepthwiseConvLayer.opt.bias_scale_shuff", "TotalScale", "Shift", bias)));
 
   // Where the encoding does not clamp, the activation of a layer stays behind it.
-  Cond const odd_or_square = DTYPE("Activations") == QUint8 || rows == columns;
+  Cond const odd_or_square = DTYPE("Activations") == QUint8 || height == width;
   Cond const takes = codes && DTYPE("*") == DTYPE("Activations") && (strides_are(1) || strides_are(2)) &&
-                     rows >= 3 && rows <= 7 && columns >= 3 && columns <= 7 && one_filter && odd_or_square &&
+                     height >= 3 && height <= 7 && width >= 3 && width <= 7 && one_filter && odd_or_square &&
                      suits_vector_unit;
   Tree const on = Op("DepthwiseConvLayer_valid.opt.tmp", "Activations", "Weights", "Stride", "Bias", total);
-  rule(4000, Op("DepthwiseConvLayer_valid", layer), takes, on);
-  rule(4000, Op("DepthwiseConvLayer_valid_relu", layer), takes && clamped_by_encoding("*", 0.0f), on);
-  Tree const clamp = Op("ReluMinMax", Op("DepthwiseConvLayer_valid", layer), gen_ConstScalar_f32(0.0f),
-                        gen_ConstScalar_f32(INFINITY));
-  rule(2001, Op("DepthwiseConvLayer_valid_relu", layer), codes && !clamped_by_encoding("*", 0.0f), clamp);
+  rule(4000, Op("DepthwiseConvLayer_valid", layer_operands), takes, on);
+  rule(4000, Op("DepthwiseConvLayer_valid_relu", layer_operands), takes && clamped_by_encoding("*", 0.0f),
+       on);
+  Tree const clamp = Op("ReluMinMax", Op("DepthwiseConvLayer_valid", layer_operands),
+                        gen_ConstScalar_f32(0.0f), gen_ConstScalar_f32(INFINITY));
+  rule(2001, Op("DepthwiseConvLayer_valid_relu", layer_operands), codes && !clamped_by_encoding("*", 0.0f),
+       clamp);
 
   Trees const constants = list("Stride", "Bias", "TotalScale");
   rule(4001, Op("DepthwiseConvLayer_valid.opt.tmp", "Activations", "Weights", constants), ALWAYS,
@@ -286,12 +283,11 @@ void on_vector_unit() {
        Op("DepthwiseConvLayer_valid.opt.tmp2", "Activations", "Weights", "Stride", scale_bias, "Shift"));
 
   // The vector unit knows odd squares only, for 8 bits; more rows and columns have weights of 0.
-  Size const longest = MAX(rows, columns), side = ROUNDUP(longest + 1, 2) - 1;
-  auto const rearranged = [](Size height, Size width, int32_t reversed) {
-    return typed(
-        "Weights",
-        shaped(gen_Shape(height, MAX(4, width / 2 * 4), ROUNDUP(channels, 32), DIM("Weights", 3)),
-               Op("DepthwiseConvLayer.opt.rearrange_weights", "Weights", gen_ConstScalar_i32(reversed))));
+  Size const longest = MAX(height, width), side = ROUNDUP(longest + 1, 2) - 1;
+  auto const rearranged = [](Size h, Size w, int32_t reversed) {
+    return typed("Weights", shaped(gen_Shape(h, MAX(4, w / 2 * 4), ROUNDUP(depth, 32), DIM("Weights", 3)),
+                                   Op("DepthwiseConvLayer.opt.rearrange_weights", "Weights",
+                                      gen_ConstScalar_i32(reversed))));
   };
   Tree const ready =
       Op("DepthwiseConvLayer_valid.opt.tmp2", "Activations", "Weights", "Stride", "ScaleBias", "Shift");
@@ -300,16 +296,17 @@ void on_vector_unit() {
               gen_ShapeOf("Weights"));
   };
   rule(4003, ready, DTYPE("Activations") == QUint8, next(rearranged(side, side, 0)));
-  rule(4003, ready, DTYPE("Activations") == QUInt16, next(rearranged(rows, columns, 1)));
+  rule(4003, ready, DTYPE("Activations") == QUInt16, next(rearranged(height, width, 1)));
 
   Trees const operands = list("Weights", "Stride", "ScaleBias", "Shift");
   Tree const in_vtcm = like("Activations", Op(croutons.into, "Activations"));
   Tree const last = Op("DepthwiseConvLayer_valid.opt.tmp3", "Activations", operands, "Filter");
-  rule(4004, last, rows == 3, Op(croutons.out_of, Op("DepthwiseConv3x3Layer_valid.opt", in_vtcm, operands)));
-  rule(4004, last, rows > 3,
+  rule(4004, last, height == 3,
+       Op(croutons.out_of, Op("DepthwiseConv3x3Layer_valid.opt", in_vtcm, operands)));
+  rule(4004, last, height > 3,
        Op(croutons.out_of, Op("DepthwiseConvLayer_valid.opt.tmp4", in_vtcm, operands, "Filter")));
 
-  Size const more_rows = rows - DIM("Filter", 0), more_columns = rows - DIM("Filter", 1);
+  Size const more_rows = height - DIM("Filter", 0), more_columns = height - DIM("Filter", 1);
   Tree const image = gen_Shape(DIM("Activations", 0), DIM("Activations", 1) + more_rows,
                                DIM("Activations", 2) + more_columns, DIM("Activations", 3));
   Tree const mixed =
@@ -321,35 +318,18 @@ void on_vector_unit() {
        Op("DepthwiseConvLayer_valid.opt", "Activations", operands));
 }
 
-}  // namespace
-
-void depthwise_conv_rules() {
-  Tree const conv = Op("DepthwiseConvLayer_valid", layer);
-  rule(2001, conv, codes && strides_are(1) && rows + columns < 64 && one_filter,
-       as_convolution("DepthwiseConvLayer.opt.conv_weights"));
-  rule(4000, conv,
-       codes && strides_are(2) && rows < 17 && one_filter &&
-           ((DTYPE("Activations") == QUint8 && (columns > 7 || rows > 7) && columns < 17) ||
-            (!suits_vector_unit && columns < 9)),
-       as_convolution("DepthwiseConvLayer.opt.conv_weights"));
-  on_vector_unit();
-
-  // What neither unit takes runs in real numbers: floats, and strides that differ.
-  rule(4100, conv, one_filter, as_convolution("Weights_DW2Full"));
-  rule(4100, Op("DepthwiseConvLayer_valid_relu", layer), one_filter,
-       Op("ConvLayer_valid_relu", "Activations", full_weights("Weights_DW2Full"), "Stride", "Bias", "Scale"));
-
-  // Dilated ones. Every second row and column is an image of its own, which an ordinary layer works on.
-  Tree const dilated = Op("DepthwiseConvLayerWithDilation", layer, "Dilation");
+void dilated_layers() {
+  Tree const dilated = Op("DepthwiseConvLayerWithDilation", layer_operands, "Dilation");
   Int const dh = CONST_INT("Dilation", 0), dw = CONST_INT("Dilation", 1);
   Cond const sound = dh >= 1 && dw >= 1 && DIM("*", 3) == DIM("Activations", 3);
   rule(2001, dilated, sound && (dh > 1 || dw > 1),
        Op("ConvLayerWithDilation", "Activations", full_weights("Weights_DW2Full"), "Stride", "Bias", "Scale",
           "Dilation"));
-  Size const images = DIM("Activations", 0), depth = DIM("Activations", 3), apart = INT(dh * dw) + Size(0);
-  Size const h = ROUNDUP(DIM("Activations", 1), dh + Size(0)),
-             w = ROUNDUP(DIM("Activations", 2), dw + Size(0));
-  Size const out_h = h / dh + 1 - rows, out_w = w / dw + 1 - columns;
+
+  // Every second row and column is an image of its own, which an ordinary layer works on.
+  Size const images = DIM("Activations", 0), depth = DIM("Activations", 3), apart = dh * dw;
+  Size const h = ROUNDUP(DIM("Activations", 1), dh), w = ROUNDUP(DIM("Activations", 2), dw);
+  Size const out_h = h / dh + 1 - height, out_w = w / dw + 1 - width;
   auto const of_image = [](Tree size, Tree x) { return typed("Activations", shaped(size, x)); };
   Tree const whole = gen_Shape(images, h, w, depth);
   Tree const padded = of_image(whole, Op("Pad_shape", "Activations", gen_Shape(0, 0, 0, 0), whole));
@@ -362,7 +342,27 @@ void depthwise_conv_rules() {
       shaped(gen_Shape(images, out_h * dh, out_w * dw, depth), Op("BatchToSpace", results, "Dilation"));
   rule(2001, dilated, sound && strides_are(1) && (dh == 2 || dw == 2) && DTYPE("Activations") != Float16,
        Op("AlignedSlice", together, gen_Shape(0, 0, 0, 0)));
-  rule(2001, dilated, dh == 1 && dw == 1, conv);
+  rule(2001, dilated, dh == 1 && dw == 1, Op("DepthwiseConvLayer_valid", layer_operands));
+}
+
+}  // namespace
+
+void depthwise_conv_rules() {
+  Tree const conv = Op("DepthwiseConvLayer_valid", layer_operands);
+  rule(2001, conv, codes && strides_are(1) && height + width < 64 && one_filter,
+       as_convolution("DepthwiseConvLayer.opt.conv_weights"));
+  rule(4000, conv,
+       codes && strides_are(2) && height < 17 && one_filter &&
+           ((DTYPE("Activations") == QUint8 && (width > 7 || height > 7) && width < 17) ||
+            (!suits_vector_unit && width < 9)),
+       as_convolution("DepthwiseConvLayer.opt.conv_weights"));
+  on_vector_unit();
+
+  // What neither unit takes runs in real numbers: floats, and strides that differ.
+  rule(4100, conv, one_filter, as_convolution("Weights_DW2Full"));
+  rule(4100, Op("DepthwiseConvLayer_valid_relu", layer_operands), one_filter,
+       Op("ConvLayer_valid_relu", "Activations", full_weights("Weights_DW2Full"), "Stride", "Bias", "Scale"));
+  dilated_layers();
 }
 
 }  // namespace rules
