@@ -30,6 +30,15 @@ constexpr uint32_t DType_info(DType t) {
 constexpr uint32_t element_size(DType t) { return DType_info(t) & 255; }
 constexpr bool is_quantized(DType t) { return DType_info(t) & 0x100; }
 
+// The codes that a quantized type has.
+struct CodeRange {
+  int64_t least, most;
+};
+constexpr CodeRange codes_of(DType t) {
+  int64_t const n = int64_t(1) << 8 * element_size(t), least = DType_info(t) & 0x400 ? -n / 2 : 0;
+  return {least, least + n - 1};
+}
+
 // A half-precision number, with the arithmetic of the processor: results below the normal range are cut off,
 // not rounded.
 struct Float16 {

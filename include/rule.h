@@ -94,12 +94,14 @@ template <class... T> Trees list(T... operands) {
   (append(all, operands), ...);
   return all;
 }
-// An op over tags, trees and lists. The pattern Op("$Const") takes any constant that has elements.
+// An op over tags, trees and lists.
 template <class... T> Tree Op(std::string_view name, T... in) { return {name, list(in...), false}; }
 // A pattern for an op with these inputs and any number of further ones. A replacement names all inputs.
 template <class... T> Tree OpV(std::string_view name, T... in) { return {name, list(in...), true}; }
 // Gives an op inside a pattern a tag. In a replacement, the result stands for that tag: nothing is made.
 Tree LET(Tag, Tree op);
+// A pattern for any constant that has elements.
+inline Tree constant(Tag tag) { return LET(tag, Op("$Const")); }
 
 // ---- Trees for replacements only
 
@@ -114,6 +116,8 @@ Tree ResizeDim(int axis, Size size, Recipe);
 // ... or n outputs; OUT is output k of such an op.
 Tree WITH_MULTI_OUT(uint32_t n, Recipe);
 Tree OUT(uint32_t k, uint32_t n, Recipe);
+// x as it comes out of an op that changes none of that: through("ForceFormat_Flat", "In").
+inline Tree through(std::string_view op, Recipe x) { return like(x, Op(op, x)); }
 
 // One of two trees; the other is not made.
 Tree SELECT(Cond, Recipe then, Recipe otherwise);

@@ -120,5 +120,10 @@ template <class... T> Tree table_lookup(Tag x, std::string_view generator, T... 
 // test(0) && ... && test(3): on_every_axis([](int i) { return DIM("Start", i) == 0; }).
 template <class F> Cond on_every_axis(F test) { return test(0) && test(1) && test(2) && test(3); }
 Cond same_shape(Ref, Ref);
+// Whether it is one number, or one for each channel: a scalar has no axes.
+inline Cond is_single(Ref x) {
+  return RANK(x) == 0 || on_every_axis([&](int axis) { return DIM(x, axis) == 1; });
+}
+inline Cond is_vector(Ref x) { return DIM(x, 0) == 1 && DIM(x, 1) == 1 && DIM(x, 2) == 1; }
 
 }  // namespace rules

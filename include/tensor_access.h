@@ -169,6 +169,11 @@ inline float value(Tensor const& t, coords at = {}) {
   return contains(all, at, {1, 1, 1, 1}) ? all.codes->read_float(all.at.at<void>(at)) : 0;
 }
 
+// The same without its fraction; -1 for a NaN.
+inline int32_t whole_value(Tensor const& t, coords at = {}) {
+  return kernels::to_int(std::trunc(value(t, at)));
+}
+
 // Copies a parameter constant into its struct; false where it is shorter. Its numbers are not checked.
 template <class P> bool record(Tensor const& t, P& parameters) {
   kernels::view const v = view_of(t);

@@ -202,10 +202,9 @@ static bool nearly_same_numbers(OutputDef const& from, OutputDef const& to) {
 
 // The numbers from the first code to the last.
 static std::pair<double, double> range_of(OutputDef const& d) {
-  bool const has_sign = d.dtype == QInt8 || d.dtype == QInt16 || d.dtype == QInt32;
-  double const codes = std::exp2(8 * element_size(d.dtype)), first = has_sign ? -codes / 2 : 0;
-  auto const number = [&](double code) { return (code - d.zero_offset) * d.stepsize; };
-  return {number(first), number(first + codes - 1)};
+  auto const [first, last] = codes_of(d.dtype);
+  auto const number = [&](int64_t code) { return double(code - d.zero_offset) * d.stepsize; };
+  return {number(first), number(last)};
 }
 
 bool same_encoding(OutputDef const& a, OutputDef const& b) {
