@@ -12,11 +12,6 @@ inline Cond on_codes(Ewise op, Ref a, Ref b) {
   };
 }
 
-// Whether it is one number: a scalar has no axes.
-inline Cond is_single(Ref x) {
-  return RANK(x) == 0 || on_every_axis([&](int axis) { return DIM(x, axis) == 1; });
-}
-
 // Whether an operand spans the output along an axis, or is repeated along it. One that does neither is read
 // at its first element.
 inline Cond reaches(Ref x, int axis) { return DIM(x, axis) == DIM("*", axis) || DIM(x, axis) <= 1; }
@@ -31,8 +26,6 @@ inline void split_elements(int priority, Tree const& op, int axis, Size size,
   }
   split(priority, op, axis, size, cuts, when);
 }
-
-inline Tree constant(char const* tag) { return LET(tag, Op("$Const")); }
 
 // push_out for an op beside an operand that stays where it is, and is called "A" or "B" too.
 inline void push_out_beside(int priority, VtcmForm form, Tree const& still) {

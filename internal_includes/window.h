@@ -24,14 +24,18 @@ inline int copy_window(values const& out, values const& in, Shape4 const& before
   return assign_repeated(part(out, to, size), part(in, from, size));
 }
 
+// All bits of a whole number.
+inline uint32_t whole_bits(Tensor const& t) {
+  uint32_t bits = 0;  // a float would round them
+  return t.get_dtype_intfc().dtype == DType::Int32 && record(t, bits) ? bits : uint32_t(whole_value(t));
+}
+
 // The bits of one element of `out` with the pad value, which is a number for float tensors, else a code.
 inline uint32_t pad_code(Tensor const& out, Tensor const& pad) {
   DType const type = out.get_dtype_intfc().dtype;
-  bool const number = type == DType::Float32 || type == DType::Float16;
+  bool const is_number = type == DType::Float32 || type == DType::Float16;
+  if (!is_number || std::isnan(value(pad))) return whole_bits(pad);
   uint32_t bits = 0;
-  if (!number && pad.get_dtype_intfc().dtype == DType::Int32 && record(pad, bits)) return bits;  // all 32
-  float const x = value(pad);
-  if (!number || std::isnan(x)) return kernels::to_int(std::trunc(x));  // of a NaN, all ones
-  out.interface()->write_float(&bits, x);
+  out.interface()->write_float(&bits, value(pad));
   return bits;
 }

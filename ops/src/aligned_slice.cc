@@ -89,7 +89,7 @@ void aligned_slice_rules() {
 
   VtcmForm const form = {.op = slice, .data = {"In"}, .name = "AlignedSlice.tcm", .by = {"AlignedSlice"}};
   pull_in(4010, form);
-  Tree const in_vtcm = Op("AlignedSlice.tcm", like("In", Op(croutons.into, "In")), "Start");
+  Tree const in_vtcm = Op("AlignedSlice.tcm", through(croutons.into, "In"), "Start");
   rule(4010, slice, works(form), Op(croutons.out_of, in_vtcm));
   push_out(4020, {.op = slice, .data = {"In"}, .operands = flats, .when = same_shape("In", "*")});
   rule(4100, Op("AlignedSlice.tcm", "In", "Start"), ALWAYS, slice);

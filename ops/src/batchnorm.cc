@@ -51,7 +51,7 @@ int preprocess_batchnorm_bias(QuantInt32& out, B const& bias, QuantUint8 const& 
 
   // As numbers that wrap.
   uint32_t const from_zero = kernels::to_int(std::round(std::trunc(value(zero_out)) / value(ratio)));
-  uint32_t const zero = kernels::to_int(std::trunc(value(zero_in)));
+  uint32_t const zero = whole_value(zero_in);
   auto const complete = [=, zero_w = weights.interface_offset()](int32_t bias, uint8_t weight) {
     return int32_t(uint32_t(bias) + from_zero + uint32_t(zero_w - weight) * zero);
   };
@@ -148,12 +148,10 @@ Tree const batchnorm = Op("Batchnorm", operands);
 void client_op() {
   Tree const named = Op("TKA_Batchnorm", operands);
   rule(0, Op("TKA_Relu", LET("Norm", named)),
-       (DTYPE("*") == QUint8 || DTYPE("*") == QUInt16) && DTYPE("Norm") == DTYPE("*") &&
-           clamped_by_encoding("*", 0.0f),
-       named, when_fold_relu);
+       has_unsigned_codes("*") && DTYPE("Norm") == DTYPE("*") && clamped_by_encoding("*", 0.0f), named,
+       when_fold_relu);
 
-  auto const is_single = [](Ref x) { return on_every_axis([&](int axis) { return DIM(x, axis) == 1; }); };
-  rule(500, Op("TKA_Batchnorm", "Act", LET("Weights", Op("$Const")), LET("Bias", Op("$Const"))),
+  rule(500, Op("TKA_Batchnorm", "Act", constant("Weights"), constant("Bias")),
        is_single("Weights") && is_single("Bias"),
        Op("Power", "Act", gen_ConstArr_f32(1.0f, 1), "Weights", "Bias"));
   rule(1000, named, ALWAYS, batchnorm);
@@ -169,15 +167,13 @@ void in_fixed_point() {
   Cond const codes_in_bias = DTYPE("Bias") == QInt32 || DTYPE("Bias") == QUint8 || DTYPE("Bias") == QInt8;
 
   // One weight and one bias for each channel.
-  auto const by_channel = [](Ref x) { return DIM(x, 0) == 1 && DIM(x, 1) == 1 && DIM(x, 2) == 1; };
   Size const depth = DIM("Weights", 3);
   Tree const weights = encoded(
       QInt16, 0, STEPSIZE("Weights"),
       shaped(gen_Shape(1, 1, 1, ROUNDUP(2 * depth, 32)), Op("bn.preprocess_batchnorm_weight", "Weights")));
   rule(2005, batchnorm,
-       (DTYPE("Act") == QUint8 || DTYPE("Act") == QUInt16) && one_type && DTYPE("Weights") == QUint8 &&
-           codes_in_bias && by_channel("Weights") && by_channel("Bias") && depth != 1 &&
-           depth == DIM("Bias", 3),
+       has_unsigned_codes("Act") && one_type && DTYPE("Weights") == QUint8 && codes_in_bias &&
+           is_vector("Weights") && is_vector("Bias") && depth != 1 && depth == DIM("Bias", 3),
        Op("Batchnorm.w1x1x1xd.opt.tmp", like("Act", Op("AlignedSlice", "Act", gen_Shape(0, 0, 0, 0))),
           weights, prepared(gen_Shape(1, 1, 1, ROUNDUP(depth, 32)))));
   rule(2006, batchnorm, DTYPE("Act") == QUint8 && one_type && DTYPE("Weights") == QUint8 && codes_in_bias,
@@ -206,7 +202,7 @@ void batchnorm_rules() {
   rule(4003, by_channel, ALWAYS,
        Op(form.name, like("Act", Op("ForceFormat_Crouton", "Act")), "Weights", "Bias"));
   rule(4003, by_channel, works(form),
-       Op(croutons.out_of, Op(form.name, like("Act", Op(croutons.into, "Act")), "Weights", "Bias")));
+       Op(croutons.out_of, Op(form.name, through(croutons.into, "Act"), "Weights", "Bias")));
   pull_in(4010, {.op = Op("Batchnorm.opt", operands), .data = {"Act"}});
 }
 

@@ -165,7 +165,7 @@ void fewer_joins() {
   rule(2026, Op("Concat", "Axis", "In"), can_stand_for("In", "*"), "In");
 
   // Three products with one channel: the constants are joined. "Tile_depth_thrice" copies codes of 16 bits.
-  auto const product = [](Tag constant) { return Op("Mul", "In", LET(constant, Op("$Const"))); };
+  auto const product = [](Tag factor) { return Op("Mul", "In", constant(factor)); };
   Cond const alike = DTYPE("In") == QUInt16 && DTYPE("*") == QUInt16 && DIM("In", 3) == 1 &&
                      same_shape("A", "In") && same_shape("B", "In") && same_shape("C", "In") &&
                      SAME_ENCODING("A", "B") && SAME_ENCODING("A", "C");
@@ -193,7 +193,7 @@ void hoist_move_over_concat(int priority, Moves const& moves) {
 
 // Conversions and moves happen to the inputs.
 void moves_through_joins() {
-  auto const of_each = [](char const* op) { return joined(like(each_input(), Op(op, each_input()))); };
+  auto const of_each = [](char const* op) { return joined(through(op, each_input())); };
   rule(2022, Op("ForceFormat_Crouton", any_join()), ALWAYS, of_each("ForceFormat_Crouton"));
   rule(4010, Op(croutons.into, any_join()),
        PRED(fits_beside_inputs, "Join") && works({.op = any_join(), .data = {"First"}}),

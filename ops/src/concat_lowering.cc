@@ -129,7 +129,7 @@ void joins() {
        Op("Concat", "Axis", window("First"), window("Input")));
 
   Tree const join = OpV("Concat", "Axis", "First");
-  Cond const codes = DTYPE("First") == QUint8 || DTYPE("First") == QUInt16;
+  Cond const codes = has_unsigned_codes("First");
   Tree const aligned = like(each_input(), Op("AlignedSlice", each_input(), gen_Shape(0, 0, 0, 0)));
   rule(4011, join, codes && CONST_INT("Axis", 0) == 3 && PRED(has_ragged_depths, "*"),
        of_each("Concat.tmp", aligned));

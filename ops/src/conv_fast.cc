@@ -33,7 +33,7 @@ void pad_and_cut(Kind const& k) {
 
 void gather_few_channels(Kind const& k) {
   auto const gathered = [&](Gather const& g, Cond when) {
-    Tree const flat = like("Activations", Op("ForceFormat_Flat", "Activations"));
+    Tree const flat = through("ForceFormat_Flat", "Activations");
     Tree const window = Op("ConvLayer.opt.inconv_im2col", flat, gen_ShapeOf("Weights"), "Stride");
     Tree const weights = Op("ConvLayer.opt.weights_for_im2col_int", "Weights");
     rule(2004, k.layer(""), g.suits && when,

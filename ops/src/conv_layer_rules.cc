@@ -47,7 +47,7 @@ void few_channels() {
   rule(4010, Op("ConvLayer.opt.inconv_im2col", Op("ForceFormat_Flat", Op(flats.out_of, "Act")), window_of),
        ALWAYS,
        Op(croutons.out_of,
-          Op("ConvLayer.opt.inconv_im2col.tcm", like("Act", Op("ForceFormat_Flat", "Act")), window_of)));
+          Op("ConvLayer.opt.inconv_im2col.tcm", through("ForceFormat_Flat", "Act"), window_of)));
 }
 
 // Two images of three channels each, joined and padded: each is gathered by itself, into a slice of its own.
@@ -94,8 +94,7 @@ void pairs_of_images() {
 
 // 3 x 3 with stride 4 reads no pixel twice: a gather makes it 1 x 1.
 void stride_4() {
-  Tree const gather =
-      Op("ConvLayer.opt.conv3x3s4_s2d", like("Activations", Op("ForceFormat_Crouton", "Activations")));
+  Tree const gather = Op("ConvLayer.opt.conv3x3s4_s2d", through("ForceFormat_Crouton", "Activations"));
   Tree const weights = Op("ConvLayer.opt.conv3x3s4_weights", "Weights");
   rule(4000, Op("ConvLayer_valid", layer_operands),
        covered("Activations") && depth == channels && has_unsigned_codes("Activations") &&
@@ -290,9 +289,8 @@ void moves() {
   for (Moves const& m : {croutons, flats})
     rule(4200, Op(m.into, Op(m.out_of, "X")), SAME_ENCODING("*", "X"), "X");
   // A constant image is copied like weights.
-  rule(5002, Op(croutons.into, LET("X", Op("$Const"))),
-       DTYPE("X") == QUint8 && fits_vtcm({{"X", flats}, {"*"}}),
-       Op("ForceFormat_Crouton", like("X", Op("ConvLayer.opt.weights_to_vtcm", "X"))));
+  rule(5002, Op(croutons.into, constant("X")), DTYPE("X") == QUint8 && fits_vtcm({{"X", flats}, {"*"}}),
+       Op("ForceFormat_Crouton", through("ConvLayer.opt.weights_to_vtcm", "X")));
 }
 
 }  // namespace
@@ -320,9 +318,8 @@ Cond fits_matrix_unit() {
 }
 
 Tree on_matrix_unit(std::string_view op, Tree image, Tree scales, Trees const& further) {
-  auto const moved = [](std::string_view move, Tree const& x) { return like(x, Op(move, x)); };
-  return Op(op, moved(croutons.into, image), moved("ConvLayer.opt.weights_to_vtcm", "Weights"),
-            moved("ConvLayer.opt.bias_to_vtcm", scales), further);
+  return Op(op, through(croutons.into, image), through("ConvLayer.opt.weights_to_vtcm", "Weights"),
+            through("ConvLayer.opt.bias_to_vtcm", scales), further);
 }
 
 Gather gather_whole_filter(Ref image) {

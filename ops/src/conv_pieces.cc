@@ -87,9 +87,8 @@ void strides() {
   Tree const filter = op("Weights", gen_Shape(fh / cell_h, fw / cell_w, depth * pixels, outputs),
                          Op("Reshape", filter_cells));
   rule(2002, conv,
-       (DTYPE("Activations") == QUint8 || DTYPE("Activations") == QUInt16) && DTYPE("Weights") == QUint8 &&
-           cell_h >= 1 && cell_w >= 1 && !is(1, 1) && !is(2, 2) && !(is(4, 4) && height == 3 && width == 3) &&
-           sees_all_channels,
+       has_unsigned_codes("Activations") && DTYPE("Weights") == QUint8 && cell_h >= 1 && cell_w >= 1 &&
+           !is(1, 1) && !is(2, 2) && !(is(4, 4) && height == 3 && width == 3) && sees_all_channels,
        Op("ConvLayer_valid", image, filter, gen_Shape(1, 1, 1, 1), "Bias", "Scale"), when_short_conv);
 
   Tree const phases =

@@ -59,7 +59,7 @@ void depth_to_space_rules() {
   rule(1000, Op("TKA_DepthToSpace", "in", "bsize"), ALWAYS, Op("DepthToSpace", "in", "bsize"));
 
   // What is cropped is cut off afterwards.
-  rule(1000, Op("DepthToSpace", "in", "bsize", LET("crops", Op("$Const"))), ALWAYS,
+  rule(1000, Op("DepthToSpace", "in", "bsize", constant("crops")), ALWAYS,
        Op("DepthToSpace", "in", "bsize", hw_pad_before_shape("crops"), hw_pad_after_shape("crops", "*")));
   Size const rows = block_rows("bsize"), columns = block_columns("bsize");
   cut_off_crops("DepthToSpace",

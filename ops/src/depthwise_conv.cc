@@ -299,7 +299,7 @@ void on_vector_unit() {
   rule(4003, ready, DTYPE("Activations") == QUInt16, next(rearranged(height, width, 1)));
 
   Trees const operands = list("Weights", "Stride", "ScaleBias", "Shift");
-  Tree const in_vtcm = like("Activations", Op(croutons.into, "Activations"));
+  Tree const in_vtcm = through(croutons.into, "Activations");
   Tree const last = Op("DepthwiseConvLayer_valid.opt.tmp3", "Activations", operands, "Filter");
   rule(4004, last, height == 3,
        Op(croutons.out_of, Op("DepthwiseConv3x3Layer_valid.opt", in_vtcm, operands)));

@@ -40,15 +40,11 @@ static void report_zeros(Tensor const& out, Tensor const& b) {
       uses *= size[i];
       divisor.at.size[i] = 1;
     }
-  auto const [images, rows, columns, depth] = divisor.at.size;
   float real[kernels::brick::most];
-  kernels::each_coords({images, rows, columns, 1}, [&](coords c) {
-    for (uint32_t n; c[3] < depth; c[3] += n) {
-      n = std::min(depth - c[3], kernels::brick::most);
-      read_channels(divisor, c, n, real);
-      for (uint64_t i = uses * uint64_t(std::count(real, real + n, 0.0f)); i > 0; --i)
-        log_line("tarsine/ops/src/elementwise:106:You shouldn't be dividing by 0... returning 255");
-    }
+  kernels::each_run(divisor.at.size, kernels::brick::most, [&](coords c, uint32_t n) {
+    read_channels(divisor, c, n, real);
+    for (uint64_t i = uses * uint64_t(std::count(real, real + n, 0.0f)); i > 0; --i)
+      log_line("tarsine/ops/src/elementwise:106:You shouldn't be dividing by 0... returning 255");
   });
 }
 

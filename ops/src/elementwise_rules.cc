@@ -54,10 +54,9 @@ void tiles() {
 
 // A vector of channels, blown up to the extents of the output.
 void constant_vectors() {
-  Cond const is_vector =
-      DIM("*", 3) == DIM("B", 3) && DIM("B", 0) == 1 && DIM("B", 1) == 1 && DIM("B", 2) == 1;
+  Cond const is_whole_vector = is_vector("B") && DIM("B", 3) == DIM("*", 3);
   for (Tree const& vector : {constant("B"), LET("B", Op("TableLookup", Op("$Const"), "Table"))})
-    rule(4100, Op("Mul", "A", vector), is_vector, Op("Mul", "A", typed("B", Op("Broadcast", "B"))));
+    rule(4100, Op("Mul", "A", vector), is_whole_vector, Op("Mul", "A", typed("B", Op("Broadcast", "B"))));
 }
 
 // ---- Weighted sums
@@ -73,7 +72,7 @@ void weighted_sums() {
   Tree const conv = LET("Conv", Op("ConvLayer_valid", "Act", "Weights", "Stride", "Bias", "Scale"));
   auto const sum = [](Tree a, Tree b) { return Op("WeightedSum", a, b, "ScaleA", "ScaleB"); };
   rule(2001, Op("*Output", LET("Sum", sum(input, conv)), "Output"), DIM("Sum", 3) < 16,
-       Op("*Output", like("Sum", sum("In", like("Conv", Op("ForceFormat_Flat", "Conv")))), "Output"));
+       Op("*Output", like("Sum", sum("In", through("ForceFormat_Flat", "Conv"))), "Output"));
 }
 
 // ---- Products with a convolution of one channel

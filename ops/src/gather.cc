@@ -124,13 +124,13 @@ void gather_rules() {
   Tree const gather = Op("Gather", "In", "Axis", "Idx");
   rule(1000, Op("TKA_Gather", "In", "Idx", "Axis"), ALWAYS,
        Op("Gather", "In", gen_ConstArr_i32(CONST_INT("Axis", 0), 1), "Idx"));
-  rule(2006, gather, ALWAYS, Op("Gather_flat", like("In", Op("ForceFormat_Flat", "In")), "Axis", "Idx"));
+  rule(2006, gather, ALWAYS, Op("Gather_flat", through("ForceFormat_Flat", "In"), "Axis", "Idx"));
   rule(2007, Op("Gather_flat", "In", "Axis", "Idx"), ALWAYS, gather);
   fixed_encoding({"Gather"});
   requantize_behind(gather);
 
   Tree const lookup = Op("Hashtable_lookup", "Wanted", "Keys", "Values");
-  Tree const flat = like("Values", Op("ForceFormat_Flat", "Values"));
+  Tree const flat = through("ForceFormat_Flat", "Values");
   rule(2006, lookup, DTYPE("Values") == QUint8, Op("Hashtable_lookup.flat", "Wanted", "Keys", flat));
   rule(2007, Op("Hashtable_lookup.flat", "Wanted", "Keys", "Values"), ALWAYS, lookup);
 

@@ -8,6 +8,7 @@
 #include "include/graph.h"
 #include "include/log.h"
 #include "include/rule_families.h"
+#include "include/rule_shapes.h"
 #include "internal_includes/input_window.h"
 #include "internal_includes/transfer.h"
 #include "internal_includes/window.h"
@@ -136,7 +137,7 @@ void input_rules() {
   auto const read = [&](Tree before, Tree start, Tree size) {
     return Op("*InputSlicePad", before, start, size, "Value", source);
   };
-  Cond const unsigned_codes = DTYPE("*") == DTYPE("Inp") && (DTYPE("*") == QUint8 || DTYPE("*") == QUInt16);
+  Cond const unsigned_codes = DTYPE("*") == DTYPE("Inp") && has_unsigned_codes("*");
   Cond const same_codes = unsigned_codes || SAME_ENCODING("*", "Inp");
   Tree const at_once = read("Before", "Start", "Out");
   rule(3000, window,

@@ -131,8 +131,7 @@ void linearclip_rules() {
     };
     return Op("linearclip", "In", CALL(constant, "In", gain, min, max));
   };
-  auto const unsigned_codes = [](Ref x) { return DTYPE(x) == QUint8 || DTYPE(x) == QUInt16; };
-  Cond const both_unsigned = unsigned_codes("In") && unsigned_codes("*");
+  Cond const both_unsigned = has_unsigned_codes("In") && has_unsigned_codes("*");
   rule(4102, Op("Requantize", "In"), both_unsigned, clip(1, -INFINITY, INFINITY));
   rule(4101, Op("Neg", "In"), both_unsigned, clip(-1, -INFINITY, INFINITY));
   rule(4101, Op("ReluMinMax", "In", "Min", "Max"), DTYPE("In") == QUInt16 && DTYPE("*") == QUInt16,

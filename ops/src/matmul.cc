@@ -183,7 +183,7 @@ void reshapes_of_inputs() {
   auto const is = [](Ex<DType> type) { return DTYPE("In") == type && DTYPE("*") == type; };
   Cond const fits = (is(QUint8) || is(QUInt16) || is(Float16)) && fits_vtcm({{"In"}, {"*"}});
   auto const in_vtcm = [](Tree x) { return Op("ForceFormat_Crouton", Op("Reshape.fc", x)); };
-  rule(4010, Op(croutons.into, reshape), fits, in_vtcm(like("In", Op(croutons.into, "In"))));
+  rule(4010, Op(croutons.into, reshape), fits, in_vtcm(through(croutons.into, "In")));
   rule(4010, Op("Reshape.fc", Op(croutons.out_of, "In")), fits, Op(croutons.out_of, in_vtcm("In")));
   rule(5000, reshape, ALWAYS, Op("Reshape", "In"));
 }

@@ -346,7 +346,7 @@ void matmul_opt_rules() {
     rule(4102, product, taken() && DTYPE("*") == QUint8, Op("MatMul_ZEL_qu8_rescale", sums));
 
     // Weights that are computed may come in croutons.
-    auto const flat = [](char const* x) { return like(x, Op("ForceFormat_Flat", x)); };
+    auto const flat = [](char const* x) { return through("ForceFormat_Flat", x); };
     Tree const offsets =
         Op("MatMul_ZEL_in_offset_vec", flat("Weights"), gen_ConstScalar_i32(ZERO_OFFSET("Input")));
     Tree const fine_bias = shaped("Bias", encoded(QInt32, 0, step_of_sums, Op("Requantize", "Bias")));

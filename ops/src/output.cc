@@ -88,7 +88,7 @@ void output_rules() {
   rule(4000, Op("*Output", "In", "Sel"), is_whole, Op("*OutputSlice", "In", gen_Shape(0, 0, 0, 0), "Sel"));
 
   // What was made in pieces is never put together: each piece goes to its place in the result.
-  Tree const joined = LET("Join", OpV("Concat", LET("Axis", Op("$Const")), "First"));
+  Tree const joined = LET("Join", OpV("Concat", constant("Axis"), "First"));
   Tree const piece =
       Op("*OutputSlice", INPUT("Join", START("I")), offset_into_concat("I", "Join", "offset"), "insel");
   rule(5000, Op("*OutputSlice", joined, "offset", "insel"),

@@ -94,12 +94,9 @@ template <class T> class AlignedWindow final : public pelk::TypicalOp<slicepad_s
 // Fills one block with the low bits of a whole number.
 static int fill_block(LayoutTensor& out, Tensor const& pad) {
   if (out.blocktab_len() == 0) return status::error;
-  uint32_t bits = 0;
-  if (pad.get_dtype_intfc().dtype != DType::Int32 || !record(pad, bits))
-    bits = kernels::to_int(std::trunc(value(pad)));
   uint32_t const bytes = view_of(out).order.bytes;
   void* block = out.blocktab_ptr()[0];
-  fill(kernels::flat(&block, bytes, {1, 1, 1, kernels::crouton_bytes / bytes}), bits);
+  fill(kernels::flat(&block, bytes, {1, 1, 1, kernels::crouton_bytes / bytes}), whole_bits(pad));
   return 0;
 }
 template <class T> int new_crouton_of_zero(T& out, Tensor const& pad) { return fill_block(out, pad); }

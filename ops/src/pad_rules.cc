@@ -30,15 +30,11 @@ OpRef pad_value_to_int32(Replacement& r, OpDef const& as, OpRef in, OpRef pad) {
   float const number = float(r.known_element(pad, 0)), value = std::isnan(number) ? 0 : number;
   OutputDef const& d = r.outdef(in);
   bool const has_codes = is_quantized(d.dtype);
-  int32_t code = kernels::to_int(has_codes ? value / d.stepsize + float(d.zero_offset) : value);
+  int32_t const code = kernels::to_int(has_codes ? value / d.stepsize + float(d.zero_offset) : value);
   if (d.dtype != QUint8 && d.dtype != QUInt16)
     log_line("tarsine/ops/src/pad:189:Unsupported dtype for pad value. Casting to int");
-  if (uint32_t const bits = 8 * element_size(d.dtype); bits < 32) {
-    bool const is_signed = d.dtype == QInt8 || d.dtype == QInt16;
-    int32_t const codes = 1 << bits, least = is_signed ? -codes / 2 : 0;
-    code = std::clamp(code, least, least + codes - 1);
-  }
-  return r.graph.gen_Const_int32_vec(as, std::array{code});
+  auto const [least, most] = codes_of(d.dtype);
+  return r.graph.gen_Const_int32_vec(as, std::array{int32_t(std::clamp<int64_t>(code, least, most))});
 }
 
 // ---- In blocks of the image
@@ -129,7 +125,7 @@ void take_padding_from_a_crouton() {
     Tree const half = shaped(gen_Shape(1, 1, 1, 1), encoded(Int32, 0, 1, Op("ConvertFp16Padding", "Value")));
     Tree const code = type == Float16 ? half : gen_ConstScalar_i32(CONST_INT("Value", 0));
     Tree const padding = shaped(block, encoded(type, 0, 1, Op(fill, code)));
-    Tree const zapped = like("In", Op("Padzap", "In"));
+    Tree const zapped = through("Padzap", "In");
     rule(4001, window("SlicePad_shape", "In", "Value"),
          DTYPE("*") == type && is_constant && can_stand_for("In", "*"),
          SELECT(is(Way::by_copy), window("SlicePad_shape_inplace_const", "In", padding),
@@ -152,10 +148,10 @@ void take_padding_from_a_crouton() {
 void pad_in_vtcm() {
   Tree const pad = window("SlicePad_shape_inplace", "In", "Zero");
   char const* const in_place = "SlicePad_shape_inplace.tcm";
-  auto const moved = [](Tag x) { return like(x, Op(croutons.into, x)); };
+  auto const moved = [](Tag x) { return through(croutons.into, x); };
 
   // A constant that is too large stays in main memory, with its padding.
-  rule(4009, window("SlicePad_shape_inplace", LET("In", Op("$Const")), "Zero"), !fits_vtcm({{"In"}, {"*"}}),
+  rule(4009, window("SlicePad_shape_inplace", constant("In"), "Zero"), !fits_vtcm({{"In"}, {"*"}}),
        window("SlicePad_shape_inplace_const", "In", "Zero"));
 
   Cond const whole_blocks = DIM("Before", 3) % 32 == 0 && DIM("Start", 3) % 32 == 0;

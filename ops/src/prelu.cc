@@ -107,8 +107,7 @@ void prelu_rules() {
   split_elements(2008, prelu, 1, TILE_HEIGHT, {"X", "Alpha"});
 
   // Codes of 16 bits with a slope for each channel.
-  Cond const by_channel = is_single("Alpha") || (DIM("Alpha", 0) == 1 && DIM("Alpha", 1) == 1 &&
-                                                 DIM("Alpha", 2) == 1 && DIM("Alpha", 3) == DIM("X", 3));
+  Cond const by_channel = is_single("Alpha") || (is_vector("Alpha") && DIM("Alpha", 3) == DIM("X", 3));
   Trees const steps = list(gen_ConstScalar_f32(STEPSIZE("X")), gen_ConstScalar_f32(STEPSIZE("*")));
   auto const integers = [](Size n, Tree op) {
     return shaped(gen_Shape(1, 1, 1, n), encoded(Int32, 0, 1.0f, op));

@@ -35,9 +35,7 @@ void quantize_ops() {
 namespace rules {
 
 // The types that have an implementation from VTCM to VTCM.
-static Cond quantizable_in_vtcm(Ref x) {
-  return DTYPE(x) == Float32 && (DTYPE("*") == QUint8 || DTYPE("*") == QUInt16);
-}
+static Cond quantizable_in_vtcm(Ref x) { return DTYPE(x) == Float32 && has_unsigned_codes("*"); }
 
 void quantize_rules() {
   Tree const quantize = Op("Quantize", "In");

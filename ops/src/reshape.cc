@@ -96,11 +96,10 @@ Cond is_large(Size rows, Size columns) {
 }
 
 void lower_front_end() {
-  Cond const is_vector = DIM("*", 0) == 1 && DIM("*", 1) == 1 && DIM("*", 2) == 1;
   for (Tree const& named :
        {Op("TKA_Reshape", "In"), Op("TKA_Squeeze", "In"), Op("TKA_ExpandDims", "In", "Axis")}) {
-    rule(1000, named, is_vector, Op("Flatten", "In"));
-    rule(1000, named, !is_vector, Op("Reshape", "In"));
+    rule(1000, named, is_vector("*"), Op("Flatten", "In"));
+    rule(1000, named, !is_vector("*"), Op("Reshape", "In"));
   }
 }
 

@@ -89,7 +89,7 @@ void resize_argmax_ops() {
 namespace rules {
 
 void resize_argmax_rules() {
-  Tree const rows = LET("Hinfo", Op("$Const")), columns = LET("Winfo", Op("$Const"));
+  Tree const rows = constant("Hinfo"), columns = constant("Winfo");
   auto const argmax = [](Tree h, Tree w) { return Op("ArgmaxResize.depth", "In", "map", h, w); };
   split(2004, argmax("Hinfo", "Winfo"), 0, 1, {"In", "map"});
   split_resize(2005, argmax(rows, "Winfo"), 1, TILE_HEIGHT, {"In", "map"}, "Hinfo");

@@ -168,7 +168,7 @@ void resize_bilinear_general_rules() {
 
   split(2004, slice, 0, 1, {"In"});
   split(2004, slice, 3, 256, {"In"});
-  Tree const columns = LET("Winfo", Op("$Const")), rows = LET("Hinfo", Op("$Const"));
+  Tree const columns = constant("Winfo"), rows = constant("Hinfo");
   Cond const of_1_pixel = DIM("In", 1) == 1 && DIM("In", 2) == 1;
   auto const steps_like_513 = [](char const* x) { return CONST_INT(x, 2) == int32_t(step_128_to_513); };
   Cond const to_513 = DTYPE("In") == QUInt16 && DIM("In", 2) == 128 && DIM("*", 2) == 513 &&

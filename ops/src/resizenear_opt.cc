@@ -114,7 +114,7 @@ void resizenear_opt_rules() {
 
   split(2004, slice, 0, 1, {"In"});
   split(2004, slice, 3, 256, {"In"});
-  Tree const columns = LET("Winfo", Op("$Const")), rows = LET("Hinfo", Op("$Const"));
+  Tree const columns = constant("Winfo"), rows = constant("Hinfo");
   split_resize_columns(2009, Op("ResizeNear_slice", "In", "Hinfo", columns));
   split_resize(2008, Op("ResizeNear_slice", "In", rows, "Winfo"), 1, TILE_HEIGHT, {"In"}, "Hinfo");
   rule(2011, OpV("ResizeNear_slice"), producer_requant_differs("*"), fold_requant_into_producer);

@@ -225,13 +225,13 @@ void flat_and_in_vtcm() {
   fixed_encoding({"StridedSlice"});
   requantize_behind(slice);
   rule(4000, slice, !has_type("*", {Int32, QInt32, QInt16}),
-       Op("StridedSlice.flat", like("In", Op("ForceFormat_Flat", "In")), ranges));
+       Op("StridedSlice.flat", through("ForceFormat_Flat", "In"), ranges));
   rule(4001, Op("StridedSlice.flat", "In", ranges), ALWAYS, slice);
 
   Cond const halves = DTYPE("In") == Float16 && DTYPE("*") == Float16;
   VtcmForm const form = {.op = slice, .data = {"In"}, .operands = flats};
   rule(4010, slice, halves && works(form),
-       Op(flats.out_of, Op("StridedSlice.tmp", like("In", Op(flats.into, "In")), ranges)));
+       Op(flats.out_of, Op("StridedSlice.tmp", through(flats.into, "In"), ranges)));
   rule(4011, Op("StridedSlice.tmp", "In", ranges), ALWAYS, slice);
   push_out(4020, form);
 }

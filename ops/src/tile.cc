@@ -77,7 +77,7 @@ void tile_rules() {
 
   Tree const thrice = Op("Tile_depth_thrice", "In");
   fixed_encoding({"Tile_depth_thrice"});
-  rule(2006, thrice, ALWAYS, Op("Tile_depth_thrice_flat", like("In", Op("ForceFormat_Flat", "In"))));
+  rule(2006, thrice, ALWAYS, Op("Tile_depth_thrice_flat", through("ForceFormat_Flat", "In")));
   rule(2007, Op("Tile_depth_thrice_flat", "In"), ALWAYS, thrice);
   split(2008, thrice, 0, 1, {"In"});
   split(2008, thrice, 1, 8, {"In"});

@@ -257,7 +257,7 @@ Tree middle_axes_exchanged(Ref x, Size a, Size b, Size c, Size d, PlanMessages m
     if (stored.plan.strategy == 0) log_line("%s", messages.invalid_strategy);
     return r.graph.gen_Const_int32_vec(as, std::bit_cast<std::array<int32_t, 25>>(stored));
   };
-  return shaped(gen_Shape(a, c, b, d), Op("Transpose_impl", like(x, Op("ForceFormat_Flat", x)),
+  return shaped(gen_Shape(a, c, b, d), Op("Transpose_impl", through("ForceFormat_Flat", x),
                                           CALL(plan, Tree(x), a, b, c, d), gen_ConstArr_i32(0, 4)));
 }
 
