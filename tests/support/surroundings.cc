@@ -17,23 +17,11 @@ bool has_croutons(Format const& f) {
 
 // The nearest number in the range of a format.
 float within(Format const& f, float x) {
-  auto const clamp = [&](double least, double most) {
-    float const low = float((least - f.codes.offset) * f.codes.scale),
-                high = float((most - f.codes.offset) * f.codes.scale);
-    return x < low ? low : x > high ? high : x;
-  };
-  switch (f.type) {
-    case DType::QUint8:
-      return clamp(0, UINT8_MAX);
-    case DType::QInt8:
-      return clamp(INT8_MIN, INT8_MAX);
-    case DType::QUInt16:
-      return clamp(0, UINT16_MAX);
-    case DType::QInt16:
-      return clamp(INT16_MIN, INT16_MAX);
-    default:
-      return x;
-  }
+  if (!is_quantized(f.type) || element_size(f.type) == 4) return x;
+  auto const [least, most] = codes_of(f.type);
+  auto const number = [&](int64_t code) { return float(double(code - f.codes.offset) * f.codes.scale); };
+  float const low = number(least), high = number(most);
+  return x < low ? low : x > high ? high : x;
 }
 
 // Another encoding with steps half as long, whose ends lie within those of `f`: so it makes no difference
@@ -41,7 +29,7 @@ float within(Format const& f, float x) {
 // served as a clamp must not get lost.
 Format of_join(Format f) {
   if (!has(f, {DType::QUint8, DType::QUInt16})) return f;
-  int32_t const most = f.type == DType::QUint8 ? UINT8_MAX : UINT16_MAX, zero = f.codes.offset;
+  int32_t const most = int32_t(codes_of(f.type).most), zero = f.codes.offset;
   int32_t const other = zero == 0 ? most / 4 : zero <= most / 2 ? zero + zero / 2 : zero - (most - zero) / 2;
   return {f.type, {f.codes.scale / 2, other}};
 }
@@ -199,23 +187,14 @@ class Trial {
 }  // namespace
 
 std::string name_of(Place p) {
-  switch (p) {
-    case Place::alone:
-      return "alone";
-    case Place::croutons:
-      return "with its data in croutons";
-    case Place::behind_pad:
-      return "behind a pad";
-    case Place::behind_slice:
-      return "behind a slice";
-    case Place::vtcm:
-      return "with its data and results in fast memory";
-    case Place::before_join:
-      return "in front of a join of another encoding";
-    case Place::folded:
-      return "of constants";
-  }
-  return "?";
+  static constexpr char const* names[] = {"alone",
+                                          "with its data in croutons",
+                                          "behind a pad",
+                                          "behind a slice",
+                                          "with its data and results in fast memory",
+                                          "in front of a join of another encoding",
+                                          "of constants"};
+  return names[size_t(p)];
 }
 
 void expect_right_everywhere(OpCase const& c) {
