@@ -14,10 +14,10 @@ inline bool has_pixels(Tensor const& in, coords size) {
          v.size[2] >= size[2] && groups(v.size[3]) >= groups(size[3]);
 }
 
-// f(out, in...), where each input has a pixel for every one of `out`; else 255.
+// f(out, in...), where each input has a pixel for every one of `out`; else an error.
 template <class F, class... In> int on_pixels(F f, Tensor& out, In const&... in) {
   coords const size = view_of(out).size;
-  if (!has_pixels(out, size) || !(has_pixels(in, size) && ...)) return 255;
+  if (!has_pixels(out, size) || !(has_pixels(in, size) && ...)) return status::error;
   f(view_of(out), view_of(in)...);
   return 0;
 }

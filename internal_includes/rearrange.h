@@ -11,9 +11,8 @@ struct BlockSize {
   int32_t rows, columns;
 
   explicit BlockSize(Tensor const& t) {
-    auto const whole = [&](uint32_t i) { return kernels::to_int(std::trunc(value(t, {0, 0, 0, i}))); };
-    rows = whole(0);
-    columns = contains(t, {}, {1, 1, 1, 2}) ? whole(1) : rows;
+    rows = whole_value(t);
+    columns = contains(t, {}, {1, 1, 1, 2}) ? whole_value(t, {0, 0, 0, 1}) : rows;
   }
   bool valid() const { return rows >= 1 && columns >= 1; }
   uint64_t pixels() const { return uint64_t(rows) * uint64_t(columns); }
@@ -49,10 +48,30 @@ inline bool rearrange(Exchange const& how, values const& out, values const& in, 
   return true;
 }
 
+// `rearrange` for the ops that make an image, which say what is wrong. The second message takes how many
+// parts there are, and the rows and columns of a cell.
+struct IntoSpaceMessages {
+  char const *bad_block, *not_divisible;
+};
+inline int into_space(Exchange const& how, Tensor& out, Tensor const& in, Tensor const& block,
+                      IntoSpaceMessages const& say) {
+  BlockSize const of(block);
+  if (!of.valid()) {
+    log_line(say.bad_block);
+    return status::refused;
+  }
+  uint32_t const parts = view_of(in).size[how.axis];
+  if (parts % of.pixels()) {
+    log_line(say.not_divisible, size_t(parts), of.rows, of.columns);
+    return status::refused;
+  }
+  return rearrange(how, out, in, of) ? 0 : status::refused;
+}
+
 // The cost of forms on croutons, which move 32 channels at once.
 inline constexpr float whole_pixels = 0x1p22f;
 
-// The bodies of several ops. -1 where the operands don't fit each other.
+// The bodies of several ops.
 int depth_to_space(Tensor& out, Tensor const& in, Tensor const& block);
 int batch_to_space(Tensor& out, Tensor const& in, Tensor const& block);
 

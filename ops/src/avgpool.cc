@@ -161,7 +161,7 @@ void client_op() {
     return shaped(shape, encoded(QUint8, 128, 1 / 32.0f, Op("AvgPool_Weight_Fill", "window")));
   };
   Tree const no_bias = gen_ConstArr_f32(0.0f, DIM("*", 3)), once = gen_ConstScalar_i32(1);
-  Cond const codes = DTYPE("*") == QUint8 || DTYPE("*") == QUInt16;
+  Cond const codes = has_unsigned_codes("*");
   auto const convolution = [&](char const* op, Tree weights) {
     return Op(op, "In", weights, no_bias, reshape_hw_to_4d("stride"), "pads", once, gen_ConstArr_i32(1, 2),
               mean);

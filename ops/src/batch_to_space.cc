@@ -3,20 +3,11 @@
 #include "internal_includes/rearrange.h"
 
 int batch_to_space(Tensor& out, Tensor const& in, Tensor const& block) {
-  BlockSize const of(block);
-  if (!of.valid()) {
-    log_line("tarsine/ops/src/batch_to_space:30:Block size must be greater than or equal to 1.");
-    return -1;
-  }
-  uint32_t const images = view_of(in).size[0];
-  if (images % of.pixels()) {
-    log_line(
-        "tarsine/ops/src/batch_to_space:33:The batch size of the input tensor %lu must be divisible by "
-        "block_size %d * block_size %d\n",
-        size_t(images), of.rows, of.columns);
-    return -1;
-  }
-  return rearrange(batch_into_space, out, in, of) ? 0 : -1;
+  return into_space(
+      batch_into_space, out, in, block,
+      {"tarsine/ops/src/batch_to_space:30:Block size must be greater than or equal to 1.",
+       "tarsine/ops/src/batch_to_space:33:The batch size of the input tensor %lu must be divisible by "
+       "block_size %d * block_size %d\n"});
 }
 
 template <class T> int batch_to_space_ref_impl(T& out, T const& in, Tensor const& block) {

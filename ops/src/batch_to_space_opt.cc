@@ -9,7 +9,7 @@ using cls::Int32;
 
 // The last operand says which of the two it is; 0 is "DepthToSpace".
 template <class T> int x2s_opt_impl(T& out, T const& in, Int32 const& block, Tensor const& from_batch) {
-  bool const of_depth = kernels::to_int(std::trunc(value(from_batch))) == 0;
+  bool const of_depth = whole_value(from_batch) == 0;
   return (of_depth ? depth_to_space : batch_to_space)(out, in, block);
 }
 

@@ -29,8 +29,7 @@ template <class Out, class In> int preprocess_batchnorm_weight(Out& out, In cons
     return status::error;
   auto const without_zero = [zero = in.interface_offset()](uint8_t code) { return int16_t(code - zero); };
   for (uint32_t twin : {0, 1}) each(range(to, 3, twin, depth, 2), without_zero, from);
-  each(
-      range(to, 3, 2 * depth, room - 2 * depth), [](int16_t) { return int16_t(0); }, to);
+  fill(range(to, 3, 2 * depth, room - 2 * depth), 0);
   return 0;
 }
 
@@ -58,8 +57,7 @@ int preprocess_batchnorm_bias(QuantInt32& out, B const& bias, QuantUint8 const& 
   values const channels = part(out, {}, size);
   pointwise(channels, std::identity(), bias);
   each(channels.at, complete, channels.at, of_weights);
-  each(
-      range(to, 3, size[3], room - size[3]), [](int32_t) { return 0; }, to);
+  fill(range(to, 3, size[3], room - size[3]), 0);
   return 0;
 }
 
@@ -109,13 +107,12 @@ int batchnorm_opt_impl(T& out, T const& in, W const& weights, B const& bias) {
 
 template <class T, class W, class B>
 int batchnorm_w1x1x1xd_impl(T& out, T const& in, W const& weights, B const& bias) {
-  using Code = std::conditional_t<pelk::tensor_kind<T>.dtype == DType::QUint8, uint8_t, uint16_t>;
   kernels::view const to = view_of(out), from = view_of(in), factors = view_of(weights),
                       offsets = view_of(bias);
   uint32_t const depth = to.size[3];
   if (to.size != from.size || factors.size[3] / 2 < depth || offsets.size[3] < depth) return status::error;
-  auto const scale = kernels::scaling::of_product<Code>(factor_of(out, in, weights));
-  each(to, kernels::batchnorm_w1<Code>(scale), from, range(factors, 3, 0, depth, 2),
+  auto const scale = kernels::scaling::of_product<ElementOf<T>>(factor_of(out, in, weights));
+  each(to, kernels::batchnorm_w1<ElementOf<T>>(scale), from, range(factors, 3, 0, depth, 2),
        range(offsets, 3, 0, depth));
   return 0;
 }

@@ -8,12 +8,12 @@ using cls::QUint8Crouton, cls::QUint8Crouton_TCM;
 
 namespace {
 
-// out = the part of `in` that begins there; 255 where that is no part.
+// out = the part of `in` that begins there; an error where that is no part.
 int cut(Tensor& out, Tensor const& in, int64_t row, int64_t column) {
   kernels::view const to = view_of(out), from = view_of(in);
   coords const start = {0, uint32_t(row), uint32_t(column), 0};
   if (row < 0 || column < 0 || row > from.size[1] || column > from.size[2] || !contains(in, start, to.size))
-    return 255;
+    return status::error;
   copy(to, part(from, start, to.size));
   return 0;
 }
@@ -26,7 +26,7 @@ constexpr uint32_t overlap =
 
 template <class T> int crop_python(T& out, T const& in, Tensor const& amount) {
   float const n = value(amount);
-  if (!(n >= 0 && n <= 65536)) return 255;
+  if (!(n >= 0 && n <= 65536)) return status::error;
   return cut(out, in, int64_t(n), int64_t(n));
 }
 
@@ -34,16 +34,16 @@ template <class T> int pad128_python(T& out, T const& in) {
   uint8_t const value = 128;
   kernels::view const to = view_of(out), from = view_of(in);
   coords const padded = {from.size[0], from.size[1] + 2, from.size[2] + 2, from.size[3]};
-  if (to.size != padded) return 255;
+  if (to.size != padded) return status::error;
   copy_window(to, from, {0, -1, -1, 0}, &value);
   return 0;
 }
 
 template <class T> int maxpool_PDN(T& out, T const& in) {
   coords size = view_of(out).size;
-  if (!has_pixels(out, size) || size[2] > UINT32_MAX / 2) return 255;
+  if (!has_pixels(out, size) || size[2] > UINT32_MAX / 2) return status::error;
   size[2] *= 2;
-  if (!has_pixels(in, size) || view_of(in).size[3] < size[3]) return 255;
+  if (!has_pixels(in, size) || view_of(in).size[3] < size[3]) return status::error;
   kernels::max_of_pairs(view_of(out), view_of(in));
   return 0;
 }
@@ -59,11 +59,11 @@ template <class T> int QSeg_split_lower(T& out, T const& in) {
 template <class T> int QSeg_Merge(T& out, T const& upper, T const& lower) {
   kernels::view const to = view_of(out), above = view_of(upper), below = view_of(lower);
   coords size = to.size, lower_size = to.size;
-  if (above.size[1] < overlap || above.size[1] - overlap > to.size[1]) return 255;
+  if (above.size[1] < overlap || above.size[1] - overlap > to.size[1]) return status::error;
   size[1] = above.size[1] - overlap;
   lower_size[1] -= size[1];
   coords const start = {0, overlap, 0, 0};
-  if (!contains(upper, {}, size) || !contains(lower, start, lower_size)) return 255;
+  if (!contains(upper, {}, size) || !contains(lower, start, lower_size)) return status::error;
   copy(part(to, {}, size), part(above, {}, size));
   copy(part(to, {0, size[1], 0, 0}, lower_size), part(below, start, lower_size));
   return 0;

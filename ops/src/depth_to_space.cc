@@ -3,20 +3,11 @@
 #include "internal_includes/rearrange.h"
 
 int depth_to_space(Tensor& out, Tensor const& in, Tensor const& block) {
-  BlockSize const of(block);
-  if (!of.valid()) {
-    log_line("tarsine/ops/src/depth_to_space:32:Block size must be greater than or equal to 1.");
-    return -1;
-  }
-  uint32_t const depth = view_of(in).size[3];
-  if (depth % of.pixels()) {
-    log_line(
-        "tarsine/ops/src/depth_to_space:36:The depth size of the input tensor %lu must be divisible by "
-        "block_size %d * block_size %d\n",
-        size_t(depth), of.rows, of.columns);
-    return -1;
-  }
-  return rearrange(depth_into_space, out, in, of) ? 0 : -1;
+  return into_space(
+      depth_into_space, out, in, block,
+      {"tarsine/ops/src/depth_to_space:32:Block size must be greater than or equal to 1.",
+       "tarsine/ops/src/depth_to_space:36:The depth size of the input tensor %lu must be divisible by "
+       "block_size %d * block_size %d\n"});
 }
 
 template <class T> int depth_to_space_ref_impl(T& out, T const& in, Tensor const& block) {

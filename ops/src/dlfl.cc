@@ -22,7 +22,7 @@ template <class F> int corners(F f, Tensor& out, Tensor const& in, uint32_t chan
   uint32_t const images = v.size[0];
   if (!has_pixels(in, {images, dlfl_corner, dlfl_corner, channels}) || v.size[3] < channels ||
       view_of(out).size[0] < images || elements_of_image(out) < uint64_t(channels) * numbers)
-    return 255;
+    return status::error;
   clear(out);  // it may be longer
   for (uint32_t b = 0; b < images; ++b) f(image<uint8_t>(out, b), range(range(v, 0, b, 1), 3, 0, channels));
   return 0;
@@ -44,7 +44,7 @@ int DLFL_conv(Out& out, In const& in, QuantInt8 const& weight, QuantInt32 const&
   if (view_of(out).size[0] < images || elements_of_image(out) < dlfl_outputs ||
       elements_of_image(in) < dlfl_inputs || elements(weight) < kernels::dlfl_weight_bytes ||
       elements(bias) < dlfl_outputs)
-    return 255;
+    return status::error;
   clear(out);
   for (uint32_t b = 0; b < images; ++b)
     kernels::dlfl_connect(image<int32_t>(out, b), image<uint8_t>(in, b), dlfl_inputs,
@@ -60,7 +60,7 @@ template <class Out, class In> int DLFL_concat(Out& out, In const& a1, QuantUint
   coords const vector = {images, 1, 1, channels};
   if (channels > dlfl_inputs || !contains(a1, {}, vector) || !contains(a2, {}, vector) ||
       !contains(out, {}, {images, 1, 1, dlfl_inputs + channels}))
-    return 255;
+    return status::error;
   clear(out);
   uint8_t const zero = 0;
   for (auto const& [from, channel] : {std::pair(first, 0u), std::pair(second, dlfl_inputs)})
@@ -73,7 +73,7 @@ template <class Out, class In> int DLFL_combine(Out& out, In const& a1, QUint8Cr
   uint32_t const images = view_of(a1).size[0], first = view_of(a1).size[3], second = view_of(a2).size[3];
   if (!contains(a1, {}, {images, 1, 1, first}) || !contains(a2, {}, {images, 1, 1, second}) ||
       view_of(out).size[0] < images || elements_of_image(out) < uint64_t(first) + second)
-    return 255;
+    return status::error;
   clear(out);
   for (uint32_t b = 0; b < images; ++b) {
     int32_t* const to = std::copy_n(image<int32_t>(a1, b), first, image<int32_t>(out, b));

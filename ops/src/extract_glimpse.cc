@@ -84,7 +84,6 @@ void fill_with(Noise noise, values const& glimpse, Stretch rows, Stretch columns
 template <class T>
 int ExtractGlimpseFull_impl(T& out, T const& in, Int32 const& sizes, PlainFloat const& offsets,
                             Tensor const& centered, Tensor const& normalized, Tensor const& noise) {
-  auto const whole = [](Tensor const& t) { return kernels::to_int(std::trunc(value(t))); };
   values const glimpses = out, images = in;
   auto const [n, height, width, depth] = images.at.size;
   std::array<int32_t, 2> size;
@@ -92,16 +91,16 @@ int ExtractGlimpseFull_impl(T& out, T const& in, Int32 const& sizes, PlainFloat 
   if (!record(sizes, size) || size[0] < 0 || size[1] < 0 ||
       glimpses.at.size != coords{n, uint32_t(size[0]), uint32_t(size[1]), depth} ||
       (n > 0 && (n - 1) * step + 2 > places))
-    return 255;
-  uint8_t const mode = uint8_t(whole(noise));
+    return status::error;
+  uint8_t const mode = uint8_t(whole_value(noise));
   Filling const filling = mode <= zeros ? Filling(mode) : raw_zeros;
 
   for (uint32_t b = 0; b < n; ++b) {
     float const* const place = static_cast<float const*>(offsets.raw_data()) + b * step;
     auto const start = [&](int axis, uint32_t extent) -> int64_t {
       float at = place[axis];
-      if (whole(normalized)) at *= float(extent);
-      if (whole(centered)) at = float(extent) * 0.5f + at * 0.5f;
+      if (whole_value(normalized)) at *= float(extent);
+      if (whole_value(centered)) at = float(extent) * 0.5f + at * 0.5f;
       return kernels::to_int(std::trunc(at - float(size[axis]) * 0.5f));
     };
     int64_t const top = start(0, height), left = start(1, width);
@@ -134,7 +133,7 @@ namespace rules {
 
 void extract_glimpse_rules() {
   Trees const others = list("Centered", "Normalized", "Noise");
-  Tree const flat = like("In", Op("ForceFormat_Flat", "In"));
+  Tree const flat = through("ForceFormat_Flat", "In");
   rule(1000, Op("TKA_ExtractGlimpse", "In", "Offset", "Glimpses", others), ALWAYS,
        Op("ExtractGlimpse", flat, "Glimpses", "Offset", others));
 }

@@ -124,13 +124,10 @@ template <class Code> int add_up(Tensor& out, view const& in) {
   return 0;
 }
 
-template <class T>
-using CodeOf = std::conditional_t<pelk::tensor_kind<T>.dtype == DType::QUint8, uint8_t, uint16_t>;
-
 }  // namespace
 
 template <class T> int instnorm_ref_tile_reduce(Int32& out, T const& in) {
-  return add_up<CodeOf<T>>(out, view_of(in));
+  return add_up<ElementOf<T>>(out, view_of(in));
 }
 template <class T> int instnorm_q16_tile_reduce(Int32& out, T const& in) {
   return instnorm_ref_tile_reduce(out, in);
@@ -197,7 +194,7 @@ template <class Code> int apply(view const& out, view const& in, Tensor const& p
 }  // namespace
 
 template <class T> int instnorm_apply(T& out, T const& in, PlainFloat const& parameters) {
-  return apply<CodeOf<T>>(view_of(out), view_of(in), parameters, false);
+  return apply<ElementOf<T>>(view_of(out), view_of(in), parameters, false);
 }
 template <class T> int instnorm_q16_apply(T& out, T const& in, PlainFloat const& parameters) {
   return apply<uint16_t>(view_of(out), view_of(in), parameters, true);
@@ -232,7 +229,7 @@ namespace rules {
 void instancenorm_rules() {
   Trees const operands = list("In", "Gamma", "Beta", "Epsilon");
   Tree const named = Op("TKA_InstanceNorm", operands, "Mode", "Region"), norm = Op("InstanceNorm", operands);
-  Cond const codes = DTYPE("*") == QUint8 || DTYPE("*") == QUInt16;
+  Cond const codes = has_unsigned_codes("*");
 
   rule(0, Op("TKA_Relu", LET("Norm", named)),
        codes && DTYPE("Norm") == DTYPE("*") && clamped_by_encoding("*", 0.0f), named, when_fold_relu);

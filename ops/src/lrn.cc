@@ -82,9 +82,7 @@ void lrn_rules() {
   split(2001, lrn, 3, 256, {"In"}, CONST_INT("Mode", 0) == 1);
   split(2008, lrn, 1, TILE_HEIGHT, {"In"}, CONST_INT("Mode", 0) == 0);
 
-  VtcmForm const form = {.op = lrn, .data = {"In"}};
-  pull_in(4010, form);
-  push_out(4010, form);
+  runs_on_croutons_in_vtcm({.op = lrn, .data = {"In"}});
 }
 
 }  // namespace rules

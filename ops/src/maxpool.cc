@@ -107,7 +107,7 @@ void maxpool_rules() {
   rule(2001, Op("MaxPool_valid.tmp", "In", "Window", "Stride"), ALWAYS, pool);
 
   // Step sizes that lie too far apart are changed behind the pooling.
-  Cond const codes = DTYPE("In") == DTYPE("*") && (DTYPE("*") == QUint8 || DTYPE("*") == QUInt16);
+  Cond const codes = DTYPE("In") == DTYPE("*") && has_unsigned_codes("*");
   Real const ratio = STEPSIZE("In") / STEPSIZE("*");
   rule(2001, pool, codes && (ratio < 1 / 256.0f || ratio > 63.99f), Op("Requantize", typed("In", pool)));
 

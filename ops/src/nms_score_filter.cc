@@ -33,11 +33,11 @@ int score_filter_impl(Entries& entries, Int32& counts, Int32& unfiltered, QuantU
   bool const fits = contains(all, {}, image) && contains(to, {}, image) &&
                     contains(n, {}, {1, 1, height, width}) && contains(unfiltered, {}, one) &&
                     contains(code, {}, one) && contains(threshold, {}, one);
-  if (!fits) return 255;
+  if (!fits) return status::error;
   float const least = value(threshold);
   if (!(least >= 0)) {
     log_line("tarsine/ops/src/nms_score_filter:36:Score threshold must be >=0");
-    return 255;
+    return status::error;
   }
   float const wanted = float(scores.interface_offset()) + std::round(least / scores.interface_scale());
   int32_t const passing = std::clamp(kernels::to_int(std::trunc(wanted)), 0, 255);

@@ -95,7 +95,7 @@ void normalize_rules() {
     Tree const prepared = OUT(k, 4, Op("Preprocess_bg_for_norm", "Gamma", "Beta"));
     return shaped("In", pair(Op("Broadcast_bg_for_norm", shaped("Gamma", prepared))));
   };
-  Tree const in = like("In", Op("ForceFormat_Flat", "In"));
+  Tree const in = through("ForceFormat_Flat", "In");
   auto const sums = [&](uint32_t k) {
     return shaped(reduce_keepdims_shape("In", "Axes"),
                   pair(OUT(k, 4,

@@ -47,7 +47,7 @@ template <class T> int nv21_to_rgb_zel_impl(T& out, T const& in) {
   auto const [images, height, width, channels] = to.size;
   if (height % 2 || width % 2 || channels != 3 || from.size[3] != 1 ||
       !contains(in, {0, height, 0, 0}, {images, height / 2, width, 1}))
-    return 255;
+    return status::error;
   each_row(to, [&](coords c) {
     convert_row(to.at<uint8_t>(c), from.at<uint8_t>(c), from.at<uint8_t>({c[0], height + c[1] / 2, 0, 0}),
                 width);

@@ -14,11 +14,11 @@ static int write_output(Tensor const& in, std::optional<coords> offset, Shape4 c
   uint32_t const index = selector.dims[3];
   if (index >= g.output_tensors.size()) {
     log_line("tarsine/ops/src/output:27:Graph does not have %d outputs\n", int(index + 1));
-    return -1;
+    return status::refused;
   }
   std::optional<values> const out = part_of_output(g, index, offset.value_or(coords{}), view_of(in).size);
   bool const fits = out && (offset || view_of(*g.output_tensors[index]).size == view_of(in).size);
-  return fits ? start_transfer(g.dma, *out, in) : -1;
+  return fits ? start_transfer(g.dma, *out, in) : status::refused;
 }
 
 template <class T> int output_via_dma_impl(T const& in, Shape4 const& selector, Graph const& g) {

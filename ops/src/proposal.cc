@@ -95,7 +95,7 @@ class Proposal {
   }
 
   int run() const {
-    if (!fits_) return -1;
+    if (!fits_) return status::refused;
     kept_ = 0;
     auto const [n, height, width, per_cell] = view_of(*data_[0]).size;
     auto const numbers = [&](int i) { return static_cast<float const*>(data_[i]->raw_data()); };
@@ -125,7 +125,7 @@ class Proposal {
       Box const a = all.anchor(n);
       return a.x1 >= a.x2 || a.y1 >= a.y2;
     };
-    if (std::ranges::any_of(indices_, degenerate)) return -1;
+    if (std::ranges::any_of(indices_, degenerate)) return status::refused;
 
     std::span<uint32_t> best = indices_;
     if (int32_t const limit = whole(2); limit > 0) best = best.first(std::min<size_t>(best.size(), limit));
@@ -143,7 +143,7 @@ class Proposal {
 
     size_t const end = kept_ + best.size();
     if (elements(*outputs_[0]) < end || elements(*outputs_[1]) < 4 * end || elements(*outputs_[2]) < end)
-      return -1;
+      return status::refused;
     for (uint32_t const n : best) {
       static_cast<float*>(outputs_[0]->raw_data())[kept_] = all.scores[n];
       static_cast<Box*>(outputs_[1]->raw_data())[kept_] = all(n);
@@ -151,7 +151,7 @@ class Proposal {
     }
     return 0;
   }
-  int32_t whole(int i) const { return kernels::to_int(std::trunc(value(*numbers_[i]))); }
+  int32_t whole(int i) const { return whole_value(*numbers_[i]); }
 
   std::array<Tensor*, 3> outputs_;
   std::array<Tensor const*, 4> data_;

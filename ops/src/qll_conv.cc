@@ -25,10 +25,10 @@ int QLL_conv(T& out, T const& in, QuantInt8 const& weight, QuantInt32 const& bia
   kernels::qll_parameters const p = {elements<int8_t>(weight, kernels::qll_weight_bytes),
                                      elements<int32_t>(bias, kernels::qll_results),
                                      elements<uint16_t>(scale, 2 * kernels::qll_results)};
-  if (!p.weights || !p.bias || !p.scales || from.size[2] < 2 * side) return 255;
+  if (!p.weights || !p.bias || !p.scales || from.size[2] < 2 * side) return status::error;
   uint32_t const groups = (from.size[2] - 2 * side) / qll_pixels, rows = std::max(from.size[1], 2u) - 2;
   if (!has_pixels(in, {1, 1, 1, 32}) || !has_pixels(out, {1, rows, groups * container_pixels, 32}))
-    return 255;
+    return status::error;
 
   for (uint32_t group = 0; group < groups; ++group)
     for (uint32_t row = 0; row < rows; ++row) {

@@ -23,7 +23,7 @@ bool fit(view const& out, std::same_as<view> auto const&... in) {
 // multiply(lane), where lane is a Lane for the factors' signs: a zero point of 128 makes codes signed.
 template <template <bool, bool> class Lane, class F> int by_signs(QuantInt32 const& zero_points, F multiply) {
   std::array<int32_t, 2> zeros;
-  if (!record(zero_points, zeros)) return 255;
+  if (!record(zero_points, zeros)) return status::error;
   if (zeros == std::array{128, 128})
     multiply(Lane<true, true>());
   else if (zeros == std::array{128, 0})
@@ -42,13 +42,13 @@ bool has_pairs(view const& v) { return v.first[3] % 2 == 0; }
 
 template <class T> int QsMult(T& out, T const& a, T const& b, QuantInt32 const& zero_points) {
   view const to = view_of(out), x = view_of(a), y = view_of(b);
-  if (!fit(to, x, y)) return 255;
+  if (!fit(to, x, y)) return status::error;
   return by_signs<kernels::QsMult>(zero_points, [&](auto lane) { each(to, lane, x, y); });
 }
 
 template <class T> int QsMultAdd_2(T& out, T const& a, T const& b, QuantInt32 const& zero_points) {
   view const to = view_of(out), x = view_of(a), y = view_of(b);
-  if (!fit(to, x, y) || !has_pairs(to) || !has_pairs(x) || !has_pairs(y)) return 255;
+  if (!fit(to, x, y) || !has_pairs(to) || !has_pairs(x) || !has_pairs(y)) return status::error;
   return by_signs<kernels::QsMultAdd_2>(
       zero_points, [&](auto lane) { each(channel_pairs(to), lane, channel_pairs(x), channel_pairs(y)); });
 }
@@ -56,7 +56,8 @@ template <class T> int QsMultAdd_2(T& out, T const& a, T const& b, QuantInt32 co
 // Of an unsigned a and a signed b, whatever the zero points say.
 template <class T> int QsMultAdd_2_tnt(T& out, T const& a, T const& b, QuantInt32 const&, T const& added) {
   view const to = view_of(out), x = view_of(a), y = view_of(b), z = view_of(added);
-  if (!fit(to, x, y, z) || !has_pairs(to) || !has_pairs(x) || !has_pairs(y) || !has_pairs(z)) return 255;
+  if (!fit(to, x, y, z) || !has_pairs(to) || !has_pairs(x) || !has_pairs(y) || !has_pairs(z))
+    return status::error;
   each(channel_pairs(to), kernels::QsMultAdd_2_tnt(), channel_pairs(y), channel_pairs(x), channel_pairs(z));
   return 0;
 }

@@ -73,7 +73,7 @@ constexpr auto adding = [](auto total, float x) { return Operation::add(total, x
 // A few floats are added up as floats. Of many, and of codes, that would lose some.
 template <class Operation, class T> int reduce_impl(T& out, T const& in, Tensor const& axes) {
   uint32_t const mask = mask_of(axes);
-  if (mask == not_an_axis) return -1;
+  if (mask == not_an_axis) return status::refused;
   if (view_of(out).size != kernels::reduced(view_of(in).size, mask)) return status::error;
   constexpr uint64_t few = 4096;
   bool const as_floats = std::is_same_v<T, PlainFloat> && !empty(view_of(out)) &&

@@ -35,7 +35,7 @@ template <class Out, class In> int reduce_sum_opt(Out& out, In const& in, Int32 
         "supported "
         "and need to be added!\n",
         mask);
-    return -1;
+    return status::refused;
   }
   return on_codes(kernels::reduce_sum, out, in);
 }
@@ -96,13 +96,13 @@ void reduce_opt_rules() {
   Int const listed = CONST_INT("axes", 4);
   Cond const codes = DTYPE("in") == QUint8 && DTYPE("*") == QUint8 && listed >= 1;
   auto const only = [&](int axis) { return listed == 1 && CONST_INT("axes", 0) == axis; };
-  Tree const plan = reduction_plan("in", "axes"), flat = like("in", Op("ForceFormat_Flat", "in"));
+  Tree const plan = reduction_plan("in", "axes"), flat = through("ForceFormat_Flat", "in");
 
   // Those that copy codes.
   rule(2003, Op("Min", "in", "axes"), codes, Op("reduce.Min.exe", flat, plan));
   rule(2003, Op("Max", "in", "axes"), codes && !only(2), Op("reduce.Max.exe", flat, plan));
   rule(2003, Op("Max", "in", "axes"), codes && only(2),
-       Op("reduce.Max.crouton.exe", like("in", Op("ForceFormat_Crouton", "in")), plan));
+       Op("reduce.Max.crouton.exe", through("ForceFormat_Crouton", "in"), plan));
   fixed_encoding({"reduce.Min.exe", "reduce.Max.exe", "reduce.Max.crouton.exe"});
   Tree const largest = Op("reduce.Max.exe", "in", "plan"),
              largest_of_row = Op("reduce.Max.crouton.exe", "in", "plan");
@@ -111,7 +111,7 @@ void reduce_opt_rules() {
   push_out(4020, {.op = largest, .data = {"in"}, .operands = flats, .result = flats});
 
   // A mean of whole images that fit into VTCM is a pooling; padding in front of it counts.
-  Cond const alike = DTYPE("in") == DTYPE("*") && (DTYPE("in") == QUint8 || DTYPE("in") == QUInt16);
+  Cond const alike = DTYPE("in") == DTYPE("*") && has_unsigned_codes("in");
   rule(2004, Op("Mean", "in", "axes"),
        DIM("in", 0) == DIM("*", 0) && DIM("*", 1) == 1 && DIM("*", 2) == 1 && DIM("in", 3) == DIM("*", 3) &&
            alike && fits_vtcm({{"in"}}),

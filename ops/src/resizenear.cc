@@ -9,7 +9,7 @@ template <class T> int resizenear_shape(T& out, T const& in, T const& align, T c
     log_line(
         "tarsine/ops/src/resizenear:55:Only one of align corners or half pixel centers may be true "
         "simultaniously");
-    return -1;
+    return status::refused;
   }
   coords const from = view_of(in).size, to = view_of(out).size;
   auto const along = [&](int axis) {

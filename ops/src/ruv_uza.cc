@@ -11,13 +11,14 @@ namespace {
 constexpr coords statistics = {1, 1, 8, 32};
 
 int channel_statistics(Tensor& out, Tensor const& in, kernels::map_region const& region) {
-  if (!has_pixels(out, statistics) || !has_pixels(in, {1, region.rows, region.columns, 32})) return 255;
+  if (!has_pixels(out, statistics) || !has_pixels(in, {1, region.rows, region.columns, 32}))
+    return status::error;
   kernels::channel_statistics(view_of(out), view_of(in), region);
   return 0;
 }
 
 template <class F> int attend(F f, Tensor& out, Tensor const& in, Tensor const& of_channels) {
-  if (!has_pixels(of_channels, statistics)) return 255;
+  if (!has_pixels(of_channels, statistics)) return status::error;
   return on_pixels([&](auto const& to, auto const& from) { f(to, from, view_of(of_channels)); }, out, in);
 }
 
@@ -52,7 +53,7 @@ template <class T> int RuvUza_Last_Node_5(T& out, T const& in1, T const& in2) {
 template <class T> int RuvUza_Upsize(T& out, T const& in) {
   coords const size = view_of(out).size;
   if (!has_pixels(out, size) || !has_pixels(in, {size[0], (size[1] + 1) / 2, (size[2] + 1) / 2, 32}))
-    return 255;
+    return status::error;
   kernels::upsize(view_of(out), view_of(in));
   return 0;
 }

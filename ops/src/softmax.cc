@@ -113,8 +113,7 @@ template <class T> int softmax_withbeta_wrapper(T& out, T const& in, Tensor cons
 }
 
 template <class Out, class In> int softmax_withbeta_fast_wrapper(Out& out, In const& in, Tensor const& beta) {
-  using Code = std::conditional_t<pelk::tensor_kind<In>.dtype == DType::QUint8, uint8_t, uint16_t>;
-  return softmax_of_codes<Code>(out, in, value(beta));
+  return softmax_of_codes<ElementOf<In>>(out, in, value(beta));
 }
 
 template <class Out, class In> int softmax_crouton_impl(Out& out, In const& in, Tensor const& beta) {
@@ -185,7 +184,7 @@ void two_channels() {
   rule(2003, softmax, bytes && !in_256ths, Op("Requantize", encoded(QUint8, 0, 1 / 256.0f, softmax)));
   Tree const table = Op("Softmax.d2.TableGen", gen_ConstScalar_f32(STEPSIZE("In")), "Beta");
   rule(2006, softmax, bytes && in_256ths,
-       Op("Softmax.d2", like("In", Op("ForceFormat_Flat", "In")), "Beta",
+       Op("Softmax.d2", through("ForceFormat_Flat", "In"), "Beta",
           typed("In", shaped(gen_Shape(1, 1, 1, 256), table))));
   fixed_encoding({"Softmax.d2"});
 }
@@ -199,14 +198,14 @@ void in_vtcm() {
       .op = Op("Softmax.d2", "In", "Beta", "Table"), .data = {"In"}, .operands = flats};
   push_out(4020, by_table);
   rule(4010, Op(croutons.into, by_table.op), works(by_table) && fits_vtcm({{"*", flats}, {"*"}}),
-       Op("ForceFormat_Crouton", with(by_table.op, "In", like("In", Op(flats.into, "In")))));
+       Op("ForceFormat_Crouton", with(by_table.op, "In", through(flats.into, "In"))));
 
   // Only croutons are padded in place.
   Tree const codes = Op("Quantize.tcm", softmax);
   Trees const window = list("Before", "Start", "Out", "Zero");
   for (Tree const& found : {codes, OpV("Concat", "Axis", codes)})
     rule(4020, Op("SlicePad_shape_inplace.tcm", LET("Codes", found), window), ALWAYS,
-         Op("SlicePad_shape_inplace.tcm", like("Codes", Op("ForceFormat_Crouton", "Codes")), window));
+         Op("SlicePad_shape_inplace.tcm", through("ForceFormat_Crouton", "Codes"), window));
 }
 
 }  // namespace
@@ -221,15 +220,14 @@ void softmax_rules() {
   split(2005, softmax, 2, 32, {"In"}, DIM("*", 3) > 256);
 
   // Codes are made of real numbers, which are made of codes on the vector unit.
-  rule(2007, softmax, DTYPE("*") == QUint8 || DTYPE("*") == QUInt16,
-       Op("Quantize", encoded(Float32, 0, 1.0f, softmax)));
+  rule(2007, softmax, has_unsigned_codes("*"), Op("Quantize", encoded(Float32, 0, 1.0f, softmax)));
 
   // All work on flat tensors, but for a few channels of halves. The other name keeps the rule from matching
   // its own result.
   Cond const few_halves = DTYPE("In") == Float16 && DIM("In", 3) <= 4 && DIM("In", 1) > 1 && DIM("In", 2) > 1;
   Cond const has_flat_form = DTYPE("In") != QInt16 && DTYPE("In") != QInt32 && DTYPE("In") != Int32;
   rule(2008, softmax, !few_halves && has_flat_form,
-       Op("Softmax.tmp", like("In", Op("ForceFormat_Flat", "In")), "Beta"));
+       Op("Softmax.tmp", through("ForceFormat_Flat", "In"), "Beta"));
   rule(2009, Op("Softmax.tmp", "In", "Beta"), ALWAYS, softmax);
 
   in_vtcm();
@@ -240,7 +238,7 @@ void softmax_rules() {
                           !OPTION(&optim_config::disable_tall_croutons);
   rule(5000, Op("ForceFormat_Crouton", Op("Quantize", Op("Softmax", Op("ForceFormat_Flat", "In"), "Beta"))),
        tall_bytes && DIM("In", 1) <= 8 && DIM("In", 3) >= 128,
-       Op("Softmax_Crouton", like("In", Op("ForceFormat_Crouton", "In")), "Beta"));
+       Op("Softmax_Crouton", through("ForceFormat_Crouton", "In"), "Beta"));
 }
 
 }  // namespace rules

@@ -8,7 +8,7 @@ static int space_to_batch(Tensor& out, Tensor const& in, Tensor const& block) {
   BlockSize const of(block);
   if (!of.valid()) {
     log_line("tarsine/ops/src/space_to_batch:58:Block size must be greater than 1.");
-    return -1;
+    return status::refused;
   }
   coords const size = view_of(in).size;
   if (size[1] % of.rows) {
@@ -16,16 +16,16 @@ static int space_to_batch(Tensor& out, Tensor const& in, Tensor const& block) {
         "tarsine/ops/src/space_to_batch:61:Input height after padded %d must be divisible by block height "
         "%d.\n",
         size[1], of.rows);
-    return -1;
+    return status::refused;
   }
   if (size[2] % of.columns) {
     log_line(
         "tarsine/ops/src/space_to_batch:64:Input width after padded %d must be divisible by block width "
         "%d.\n",
         size[2], of.columns);
-    return -1;
+    return status::refused;
   }
-  return rearrange(space_into_batch, out, in, of) ? 0 : -1;
+  return rearrange(space_into_batch, out, in, of) ? 0 : status::refused;
 }
 
 // Padding has become an op of its own by now.

@@ -25,7 +25,7 @@ template <class T> int space_to_depth_impl(T& out, T const& in, cls::Int32 const
              uint32_t(of.pixels() * from[3]), depth);
   else
     return 0;
-  return 255;
+  return status::error;
 }
 
 void space_to_depth_ops() { op<space_to_depth_impl<Tensor>>("SpaceToDepth"); }
@@ -65,7 +65,7 @@ void space_to_depth_rules() {
   push_out(4020, flat);
   push_out(4010, of_croutons);
   rule(4010, Op(croutons.into, to_depth), works(of_croutons) && fits_vtcm({{"*", flats}, {"*"}}),
-       Op("ForceFormat_Crouton", Op("SpaceToDepth", like("In", Op(croutons.into, "In")), "bsize")));
+       Op("ForceFormat_Crouton", Op("SpaceToDepth", through(croutons.into, "In"), "bsize")));
   rule(4100, to_depth, fits && one_type_of({QUint8, QUInt16, Float16, Float32}, "In", "*"),
        Op("Reshape",
           middle_axes_exchanged("In", DIM("In", 0) * DIM("*", 1), rows, DIM("*", 2), columns * DIM("In", 3),
