@@ -72,10 +72,11 @@ void maxpool_ops() {
   char const *const name = "MaxPool_valid", *const in_vtcm = "MaxPool_valid.tcm";
   op<maxpool_impl<false, Tensor>>(name);
   op<maxpool_impl<false, PlainFloat>>(name, cost);
-  op<maxpool_opt<QUint8Crouton>>(name, cost, uses_zel);
-  op<maxpool_opt<QUint8Crouton_TCM>>(in_vtcm, cost, uses_zel);
-  op<maxpool_opt<QUint8WideCrouton>>(name, cost, uses_zel);
-  op<maxpool_opt<QUint8WideCrouton_TCM>>(in_vtcm, cost, uses_zel);
+  each_pair<OutIn<QUint8Crouton, QUint8Crouton_TCM>, OutIn<QUint8WideCrouton, QUint8WideCrouton_TCM>>(
+      [&]<class Main, class Vtcm>() {
+        op<maxpool_opt<Main>>(name, cost, uses_zel);
+        op<maxpool_opt<Vtcm>>(in_vtcm, cost, uses_zel);
+      });
   op<maxpool_opt<QUint16Crouton>>(name, DEFAULT, uses_zel);
   op<maxpool_opt<QUint16Crouton_TCM>>(in_vtcm, DEFAULT, uses_zel);
 }

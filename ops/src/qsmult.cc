@@ -1,8 +1,6 @@
 // Products of bytes that stand for fractions. What the result's codes stand for follows from the factors, not
 // from its encoding.
-#include "include/op_unit.h"
-#include "include/rule_families.h"
-#include "include/rule_shapes.h"
+#include "internal_includes/pixel_ops.h"
 #include "kernels/qs_mult.h"
 
 using cls::QuantInt32;
@@ -63,31 +61,23 @@ template <class T> int QsMultAdd_2_tnt(T& out, T const& a, T const& b, QuantInt3
 }
 
 void qsmult_ops() {
-  using namespace cls;
-  op<QsMult<QUint8Crouton>>("QsMult", SNAIL, uses_zel);
-  op<QsMult<QUint8Crouton_TCM>>("QsMult.tcm", DEFAULT, uses_zel);
-  op<QsMultAdd_2<QUint8Crouton>>("QsMultAdd_2", SNAIL, uses_zel);
-  op<QsMultAdd_2<QUint8Crouton_TCM>>("QsMultAdd_2.tcm", DEFAULT, uses_zel);
-  op<QsMultAdd_2_tnt<QUint8Crouton>>("QsMultAdd_2_tnt", SNAIL, uses_zel);
-  op<QsMultAdd_2_tnt<QUint8Crouton_TCM>>("QsMultAdd_2_tnt.tcm", DEFAULT, uses_zel);
+  using cls::QUint8Crouton, cls::QUint8Crouton_TCM;
+  pixel_op<QsMult<QUint8Crouton>, QsMult<QUint8Crouton_TCM>>("QsMult");
+  pixel_op<QsMultAdd_2<QUint8Crouton>, QsMultAdd_2<QUint8Crouton_TCM>>("QsMultAdd_2");
+  pixel_op<QsMultAdd_2_tnt<QUint8Crouton>, QsMultAdd_2_tnt<QUint8Crouton_TCM>>("QsMultAdd_2_tnt");
 }
 
 namespace rules {
 
 void qsmult_rules() {
-  fixed_encoding({"QsMult", "QsMultAdd_2", "QsMultAdd_2_tnt"});
-  auto const of = [](std::string const& name, int pull_priority, Tree const& op,
-                     std::vector<Cut> const& data) {
-    split(2008, op, 1, 8, data);
-    VtcmForm form = {.op = op, .data = {}, .name = name + ".tcm"};
-    for (Cut const& x : data) form.data.push_back(x.operand.c_str());
-    pull_in(pull_priority, form);
-    push_out(4010, form);
+  auto const image_op = [](int into_vtcm, Tree const& op, std::vector<char const*> const& data) {
+    split(2008, op, 1, 8, {data.begin(), data.end()});
+    pixel_op_moves(4010, into_vtcm, op, {data.begin(), data.end()});
   };
   Trees const factors = list("in1", "in2", "zero_point");
-  of("QsMult", 4010, Op("QsMult", factors), {"in1", "in2"});
-  of("QsMultAdd_2", 4009, Op("QsMultAdd_2", factors), {"in1", "in2"});
-  of("QsMultAdd_2_tnt", 4009, Op("QsMultAdd_2_tnt", factors, "in3"), {"in1", "in2", "in3"});
+  image_op(4010, Op("QsMult", factors), {"in1", "in2"});
+  image_op(4009, Op("QsMultAdd_2", factors), {"in1", "in2"});
+  image_op(4009, Op("QsMultAdd_2_tnt", factors, "in3"), {"in1", "in2", "in3"});
 }
 
 }  // namespace rules

@@ -66,14 +66,16 @@ static void reshape_in_any_class() {
 static void batch_to_width_ops() {
   using namespace cls;
   char const *const name = "Reshape_B2W", *const in_vtcm = "Reshape_B2W.tcm";
-  op<crouton_b2w_q8<QUint8Crouton>>(name, FAST, uses_zel);
-  op<crouton_b2w_q8<QUint8Crouton_TCM>>(in_vtcm, FAST, uses_zel);
-  op<crouton_b2w_q8<QUint8WideCrouton>>(name, FAST, uses_zel);
-  op<crouton_b2w_q8<QUint8WideCrouton_TCM>>(in_vtcm, FAST, uses_zel);
-  op<crouton_b2w_q16<QUint16Crouton>>(name, FAST, uses_zel);
-  op<crouton_b2w_q16<QUint16Crouton_TCM>>(in_vtcm, FAST, uses_zel);
-  op<crouton_b2w_q16<F16Crouton>>(name, FAST, uses_zel);
-  op<crouton_b2w_q16<F16Crouton_TCM>>(in_vtcm, FAST, uses_zel);
+  each_pair<OutIn<QUint8Crouton, QUint8Crouton_TCM>, OutIn<QUint8WideCrouton, QUint8WideCrouton_TCM>>(
+      [=]<class Main, class Vtcm>() {
+        op<crouton_b2w_q8<Main>>(name, FAST, uses_zel);
+        op<crouton_b2w_q8<Vtcm>>(in_vtcm, FAST, uses_zel);
+      });
+  each_pair<OutIn<QUint16Crouton, QUint16Crouton_TCM>, OutIn<F16Crouton, F16Crouton_TCM>>(
+      [=]<class Main, class Vtcm>() {
+        op<crouton_b2w_q16<Main>>(name, FAST, uses_zel);
+        op<crouton_b2w_q16<Vtcm>>(in_vtcm, FAST, uses_zel);
+      });
   op<reshape_impl<PlainFloat16, copy_op_flat<PlainFloat16>>>(name, DEFAULT, uses_zel);
   op<reshape_impl<PlainFloat, copy_op_flat<PlainFloat>>>(name, SNAIL, uses_zel);
   each_class<QuantUint8, QuantUint16>([=]<class T>() { op<reshape_impl<T, copy_op_flat<T>>>(name); });

@@ -106,15 +106,17 @@ void resize_bilinear_general_ops() {
   Cost const cost = {resize_cost}, special = {special_cost};
   char const *const name = "ResizeBilinear_slice", *const in_vtcm = "ResizeBilinear_slice.tcm";
   op<resize_bilinear_slice_ref>(name, SNAIL);
-  op<resize_bilinear_slice_qu8<QuantUint8, QuantUint8>>(name, cost, uses_zel);
-  op<resize_bilinear_slice_qu8<QuantUint8_TCM, QuantUint8_TCM>>(in_vtcm, cost, uses_zel);
-  op<resize_bilinear_slice_qu8<QUint8Crouton, QUint8Crouton>>(name, cost, uses_zel);
-  op<resize_bilinear_slice_qu8<QUint8Crouton_TCM, QUint8Crouton_TCM>>(in_vtcm, cost, uses_zel);
+  each_pair<OutIn<QuantUint8, QuantUint8_TCM>, OutIn<QUint8Crouton, QUint8Crouton_TCM>>(
+      [&]<class Main, class Vtcm>() {
+        op<resize_bilinear_slice_qu8<Main, Main>>(name, cost, uses_zel);
+        op<resize_bilinear_slice_qu8<Vtcm, Vtcm>>(in_vtcm, cost, uses_zel);
+      });
   op<resize_bilinear_slice_qu8<QUint8WideCrouton_TCM, QUint8WideCrouton_TCM>>(in_vtcm, cost, uses_zel);
-  op<resize_bilinear_slice_qu16<QuantUint16, QuantUint16>>(name, cost, uses_zel);
-  op<resize_bilinear_slice_qu16<QuantUint16_TCM, QuantUint16_TCM>>(in_vtcm, cost, uses_zel);
-  op<resize_bilinear_slice_qu16<QUint16Crouton, QUint16Crouton>>(name, cost, uses_zel);
-  op<resize_bilinear_slice_qu16<QUint16Crouton_TCM, QUint16Crouton_TCM>>(in_vtcm, cost, uses_zel);
+  each_pair<OutIn<QuantUint16, QuantUint16_TCM>, OutIn<QUint16Crouton, QUint16Crouton_TCM>>(
+      [&]<class Main, class Vtcm>() {
+        op<resize_bilinear_slice_qu16<Main, Main>>(name, cost, uses_zel);
+        op<resize_bilinear_slice_qu16<Vtcm, Vtcm>>(in_vtcm, cost, uses_zel);
+      });
   op<resize_bilinear_slice_special<QUint8Crouton_TCM>>(in_vtcm, special, uses_zel);
   op<resize_bilinear_slice_special<QUint16Crouton>>(name, special, uses_zel);
   op<resize_bilinear_slice_special<QUint16Crouton_TCM>>(in_vtcm, special, uses_zel);
