@@ -27,8 +27,7 @@ constexpr Image images[] = {
 // An input for a row; for one that takes any class, flat signed bytes.
 Tensor const& input_for(test::Ops& t, test::Row const& row, Image const& image, encoding e) {
   t.graph.options.disable_wide_croutons = false;
-  pelk::TensorKind const& kind =
-      test::input_kind(row).def ? test::input_kind(row) : pelk::tensor_kind<QuantInt8>;
+  pelk::TensorKind const& kind = test::input_kind(row, 0, pelk::tensor_kind<QuantInt8>);
   return t.make(kind, image.size, e, kind.blocked() ? image.front : coords{});
 }
 

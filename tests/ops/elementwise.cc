@@ -10,14 +10,8 @@ namespace {
 
 using rules::croutons, rules::flats;
 
-// An operand of a smaller extent is repeated.
-float at(Node const& x, coords c) {
-  for (int i = 0; i < 4; ++i)
-    if (x.size[i] == 1) c[i] = 0;
-  return x.at(c);
-}
 template <class F> auto plain(F f) {
-  return [=](Nodes const& in, coords c) { return f(at(in[0], c), at(in[1], c)); };
+  return [=](Nodes const& in, coords c) { return f(in[0].at(c), in[1].at(c)); };
 }
 
 constexpr coords image = {1, 9, 7, 37}, number = {1, 1, 1, 1}, channels = {1, 1, 1, 37},
@@ -80,7 +74,7 @@ TEST(Elementwise, ComparisonsAreRightEverywhere) {
 
 TEST(Elementwise, PowersAndRootsAreRightEverywhere) {
   auto const power = [](Nodes const& in, coords c) {
-    return std::pow(in[0].at(c) * at(in[2], c) + at(in[3], c), at(in[1], c));
+    return std::pow(in[0].at(c) * in[2].at(c) + in[3].at(c), in[1].at(c));
   };
   auto const square = [](Nodes const& in, coords c) { return in[0].at(c) * in[0].at(c); };
   auto const root = [](Nodes const& in, coords c) { return std::sqrt(in[0].at(c)); };
@@ -117,7 +111,7 @@ TEST(Elementwise, WeightedSumsAndMasksAreRightEverywhere) {
     coords const picture = {1, 20, 7, 3}, mask = {1, 20, 7, 1};
     Node const a = n.window(x, {}, {0, 0, 0, 0}, picture, 0), b = n.window(x, {}, {0, 0, 0, 3}, mask, 0);
     n.expect_results({n.node("TKA_ElementWiseMultiply", {b.id, a.id}, picture, f,
-                             [&](coords c) { return at(b, c) * a.at(c); })},
+                             [&](coords c) { return b.at(c) * a.at(c); })},
                      f.type == DType::Float32 ? 0 : f.codes.scale);
     EXPECT_EQ(std::ranges::count(ops_of(n.client.graph()), "MaskingMul"), 3);
   }
@@ -228,7 +222,7 @@ TEST(Elementwise, AnyChainPrepares) {
       }
       Binary const& op = arithmetic[std::array{0, 1, 2, 4, 5}[random() % 5]];
       nodes.push_back(n.node(std::string("TKA_ElementWise") + op.name, {a.id, b.id}, size, to,
-                             [&](coords c) { return op.plain(at(a, c), at(b, c)); }));
+                             [&](coords c) { return op.plain(a.at(c), b.at(c)); }));
     }
     std::vector<Node> results;
     for (Node const& x : nodes)

@@ -35,8 +35,7 @@ class Encodings : public testing::Test, public test::Ops {
     for (char const* const name : names)
       for (test::Row const& row : test::rows(name)) {
         SCOPED_TRACE(row.type->name());
-        pelk::TensorKind const& in =
-            test::input_kind(row).def ? test::input_kind(row) : pelk::tensor_kind<F16Crouton>;
+        pelk::TensorKind const& in = test::input_kind(row, 0, pelk::tensor_kind<F16Crouton>);
         pelk::TensorKind const& out = test::output_kind(row);
         f(row, make(in, odd, {0x1p-6f, 100}, in.blocked() ? coords{0, 3, 1, 0} : coords{}),
           out.def ? out.dtype : DType::QInt16);

@@ -7,13 +7,6 @@ namespace {
 
 Operand number(float x, Format const& f = floats) { return constant({1, 1, 1, 1}, f, std::vector{x}); }
 
-// An operand beside an image: an axis of length 1 is repeated.
-float repeated_at(Node const& x, coords c) {
-  for (int i = 0; i < 4; ++i)
-    if (x.size[i] == 1) c[i] = 0;
-  return x.at(c);
-}
-
 constexpr Format weight_bytes = {DType::QUint8, {1 / 64.0f, 120}},
                  weight_ints = {DType::QInt8, {1 / 64.0f, 0}};
 
@@ -36,9 +29,7 @@ TEST(BatchNorm, ScalesAndShiftsEverywhere) {
                            {{2, 9, 7, 5}, {1, 1, 1, 5}, {1, 1, 1, 1}},
                            {{1, 9, 7, 5}, {1, 9, 7, 5}, {1, 9, 1, 1}},
                            {{1, 4, 4, 6}, {1, 1, 1, 1}, {1, 1, 1, 1}}}) {
-      auto const plain = [](Nodes const& x, coords c) {
-        return x[0].at(c) * repeated_at(x[1], c) + repeated_at(x[2], c);
-      };
+      auto const plain = [](Nodes const& x, coords c) { return x[0].at(c) * x[1].at(c) + x[2].at(c); };
       expect_right_everywhere(
           {"TKA_Batchnorm",
            {data(s.image, k.image), constant(s.weights, k.weights, -1, 1), constant(s.bias, k.bias, -4, 4)},
@@ -89,9 +80,8 @@ TEST(InstanceNorm, GivesEveryChannelMeanAndVariance) {
         };
         double const mean = average([](double v) { return v; });
         double const variance = average([=](double v) { return (v - mean) * (v - mean); });
-        return float((x[0].at(c) - mean) / std::sqrt(variance + epsilon) *
-                         repeated_at(x[1], {0, 0, 0, c[3]}) +
-                     repeated_at(x[2], {0, 0, 0, c[3]}));
+        return float((x[0].at(c) - mean) / std::sqrt(variance + epsilon) * x[1].at({0, 0, 0, c[3]}) +
+                     x[2].at({0, 0, 0, c[3]}));
       };
       coords const channels = {1, 1, 1, size[3]};
       expect_right_everywhere(

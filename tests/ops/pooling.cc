@@ -85,8 +85,7 @@ TEST(Pooling, BadOperandsDoNoHarm) {
       for (int i = 0; i < 200; ++i) {
         Ops t;
         t.graph.options.disable_wide_croutons = false;
-        pelk::TensorKind const& kind =
-            input_kind(row).def ? input_kind(row) : pelk::tensor_kind<cls::QuantUint8>;
+        pelk::TensorKind const& kind = input_kind(row, 0, pelk::tensor_kind<cls::QuantUint8>);
         coords const front = kind.blocked() ? coords{0, up_to(8), up_to(8), 0} : coords{};
         std::vector<Tensor const*> in = {
             &t.make(kind, {up_to(2), up_to(9), up_to(9), up_to(40)}, {0.5f, 7}, front)};

@@ -217,8 +217,7 @@ TEST(Resizing, NoTableLeadsOutOfTheImage) {
     for (Row const& row : rows(op))
       for (int i = 0; i < 50; ++i) {
         Ops t;
-        pelk::TensorKind const& kind =
-            input_kind(row).def ? input_kind(row) : pelk::tensor_kind<cls::PlainFloat>;
+        pelk::TensorKind const& kind = input_kind(row, 0, pelk::tensor_kind<cls::PlainFloat>);
         t.graph.options.disable_wide_croutons = false;
         Tensor const& in = t.make(kind, {1, 5, 7, 33}, {});
         auto const table = [&](uint32_t outputs) -> Tensor const* {

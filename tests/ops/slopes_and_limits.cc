@@ -6,8 +6,6 @@ namespace {
 
 float sloped(Nodes const& in, coords c) {
   float const x = in[0].at(c);
-  for (int i = 0; i < 4; ++i)
-    if (in[1].size[i] == 1) c[i] = 0;
   return x < 0 ? x * in[1].at(c) : x;
 }
 

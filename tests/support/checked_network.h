@@ -46,7 +46,10 @@ struct Node {
   std::vector<float> values;
   float tolerance = 0;  // in codes
 
+  // An axis of length 1 is repeated, as beside a larger operand.
   float at(coords c) const {
+    for (int i = 0; i < 4; ++i)
+      if (size[i] == 1) c[i] = 0;
     return values[((size_t(c[0]) * size[1] + c[1]) * size[2] + c[2]) * size[3] + c[3]];
   }
 };

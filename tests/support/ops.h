@@ -22,6 +22,10 @@ inline std::span<Row const> rows(std::string const& name) {
 inline pelk::TensorKind const& input_kind(Row const& r, uint32_t i = 0) {
   return *r.signature->kind(i, true);
 }
+// ... or this one, for a row that takes any.
+inline pelk::TensorKind const& input_kind(Row const& r, uint32_t i, pelk::TensorKind const& otherwise) {
+  return input_kind(r, i).def ? input_kind(r, i) : otherwise;
+}
 inline pelk::TensorKind const& output_kind(Row const& r) { return *r.signature->kind(0, false); }
 
 // The bits of an element.
