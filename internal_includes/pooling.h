@@ -45,7 +45,7 @@ void pool_in_reals(values const& out, values const& in, kernels::window const& k
 
 // A cost that grows with the output and the window, the second input.
 inline float by_window(Cost const&, Op const* op) {
-  auto const [b, h, w, d] = view_of(*op->get_input_output(0, false)).size;
-  Tensor const& size = *op->get_input_output(1, true);
+  auto const [b, h, w, d] = view_of(output_of(op)).size;
+  Tensor const& size = input_of(op, 1);
   return float(uint32_t(b * h * w * d * size.dim(1) * size.dim(2)));
 }

@@ -47,6 +47,13 @@ int resize_codes(LayoutTensor& out, LayoutTensor const& in, Tensor const& rows, 
 int resize_codes(kernels::view const& out, kernels::view const& in, Tensor const& rows, Tensor const& columns,
                  ResizeKernel);
 
+// How far two neighbours of the result lie apart in the input. Its outermost pixels may be those of the
+// input.
+inline float pixels_apart(uint32_t inputs, uint32_t outputs, bool ends_meet) {
+  bool const meet = ends_meet && outputs > 1;
+  return float(inputs - meet) / float(outputs - meet);
+}
+
 // Between two input pixels.
 struct Place {
   uint32_t before, after;
@@ -98,7 +105,14 @@ template <class Along> int pick_pixels(values const& out, values const& in, Alon
 
 // What an implementation for codes costs, but for those of special steps.
 float resize_cost(Cost const&, Op const*);
-inline constexpr float no_special_resize = 0x1p50f;  // where there is none for these tables
+// ... and one of those, which exist only where is_special(input, rows, columns) holds.
+template <class F> float special_resize_cost(Op const* op, F is_special) {
+  constexpr float never = 0x1p50f;
+  AxisTable rows, columns;
+  bool const exists = record(input_of(op, 1), rows) && record(input_of(op, 2), columns) &&
+                      is_special(view_of(input_of(op)), rows, columns);
+  return exists ? FAST : never;
+}
 
 namespace rules {
 
@@ -106,6 +120,9 @@ namespace rules {
 inline int64_t resize_step(uint64_t num, uint64_t den) { return int64_t(((num << 32) + den / 2) / den); }
 OpRef gen_AxisTable(Replacement&, OpDef const& as, AxisTable const&);
 AxisTable axis_table_of(Context, OpRef constant);
+
+// A client's resize, by its name without "TKA_", of an operand "In". The second flag may be missing.
+void client_resize(std::string const& name);
 
 // Whether the flags "align" and "hpc" are constants of which one at most is set. A resize with both is left
 // as it is, and fails.

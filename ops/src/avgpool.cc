@@ -113,8 +113,8 @@ int avgpool_pad_impl(T& out, T const& in, Shape4 const& size, Shape4 const& stri
 }
 
 int avgpool_weight_fill(Tensor& out, Tensor const&) {
-  return pointwise(
-      out, [](float) { return 1.0f; }, out);
+  fill(out, 1);
+  return 0;
 }
 
 void avgpool_ops() {
@@ -155,7 +155,7 @@ void client_op() {
   auto const is = [](char const* pair, int32_t n) {
     return CONST_INT(pair, 0) == n && CONST_INT(pair, 1) == n;
   };
-  Size const rows = CONST_INT("window", 0) + Size(0), columns = CONST_INT("window", 1) + Size(0);
+  Size const rows = CONST_INT("window", 0), columns = CONST_INT("window", 1);
   Tree const mean = gen_ConstArr_f32(1.0f / FLOAT(rows * columns), DIM("*", 3));
   auto const ones = [](Tree shape) {
     return shaped(shape, encoded(QUint8, 128, 1 / 32.0f, Op("AvgPool_Weight_Fill", "window")));
@@ -237,11 +237,10 @@ void avgpool_rules() {
   Tree const none = gen_Shape(0, 0, 0, 0);
   rule(3001, pool, ALWAYS, Op("AvgPool_with_pad", "In", window, none, none, gen_ShapeOf("In")));
 
-  VtcmForm const form = {.op = Op("AvgPool_with_pad", "In", "Window", "Stride", "before", "start", "total"),
-                         .data = {"In"},
-                         .name = "AvgPool_with_pad.tcm"};
-  pull_in(4010, form);
-  push_out(4010, form);
+  runs_on_croutons_in_vtcm(
+      {.op = Op("AvgPool_with_pad", "In", "Window", "Stride", "before", "start", "total"),
+       .data = {"In"},
+       .name = "AvgPool_with_pad.tcm"});
 }
 
 }  // namespace rules

@@ -14,8 +14,7 @@ int zero_group_weights_impl(Tensor& out, Tensor const& weights, Tensor const& gr
   if (of_group > together || to[0] != from[0] || to[1] != from[1] || to[3] != from[3] ||
       uint64_t(in_block) * from[2] > to[2])
     return status::error;
-  pointwise(
-      out, [](float) { return 0.0f; }, out);
+  fill(out, 0);
   for (uint32_t o = 0; o < to[3]; ++o) {
     coords const size = {to[0], to[1], from[2], 1};
     uint32_t const first = o % together / of_group * from[2];
@@ -110,7 +109,7 @@ void client_ops() {
   scales_of_channels("TKA_Conv2d_w_scale", 1000, 1001, "TKA_Conv_w_scale");
 
   // An activation disappears where the encoding of its output clamps already.
-  Cond const codes = DTYPE("Conv") == DTYPE("*") && (DTYPE("*") == QUint8 || DTYPE("*") == QUInt16);
+  Cond const codes = DTYPE("Conv") == DTYPE("*") && has_unsigned_codes("*");
   Cond const clamped = clamped_by_encoding("*", CONST_FLOAT("Min", 0), CONST_FLOAT("Max", 0));
   for (auto const& [name, in] :
        {std::pair("TKA_Conv2d", without_scale), std::pair("TKA_Conv_w_scale", operands),
@@ -182,21 +181,19 @@ void named_layers() {
   }
 
   // The encoding clamps to 0..6.
-  Trees const layer = list("Activations", "Weights", "Stride", "Bias", "Scale");
   for (auto const& [type, step] : {std::pair(QUint8, 6 / 255.0f), std::pair(QUInt16, 6 / 65536.0f)}) {
-    Tree const clamping = encoded(DTYPE("*"), 0, step, Op("ConvLayer_valid", layer));
-    rule(2001, Op("ConvLayer_valid_relu6", layer), DTYPE("*") == type,
+    Tree const clamping = encoded(DTYPE("*"), 0, step, Op("ConvLayer_valid", layer_operands));
+    rule(2001, Op("ConvLayer_valid_relu6", layer_operands), DTYPE("*") == type,
          SELECT(ZERO_OFFSET("*") == 0 && STEPSIZE("*") == step, clamping, Op("Requantize", clamping)));
   }
 }
 
 void dilations() {
-  Trees const layer = list("Activations", "Weights", "Stride", "Bias", "Scale");
-  Tree const conv = Op("ConvLayerWithDilation", layer, "Dilation");
+  Tree const conv = Op("ConvLayerWithDilation", layer_operands, "Dilation");
   Int const dh = CONST_INT("Dilation", 0), dw = CONST_INT("Dilation", 1);
-  rule(2001, conv, dh == 1 && dw == 1, Op("ConvLayer_valid", layer));
+  rule(2001, conv, dh == 1 && dw == 1, Op("ConvLayer_valid", layer_operands));
   rule(2001, conv, dh >= 1 && dw >= 1 && (dh > 1 || dw > 1),
-       Op("ConvLayer_valid.dilated", layer, "Dilation"));
+       Op("ConvLayer_valid.dilated", layer_operands, "Dilation"));
 }
 
 // ---- Joins and slices along the depth, before a layer

@@ -33,7 +33,7 @@ int quantized(LayoutTensor& out, LayoutTensor const& in, Shape4 const& stride) {
 }
 
 float by_elements(Cost const&, Op const* op) {
-  auto const [b, h, w, d] = view_of(*op->get_input_output(0, false)).size;
+  auto const [b, h, w, d] = view_of(output_of(op)).size;
   return float(uint32_t(b * h * w * d)) / 64;
 }
 
@@ -62,9 +62,7 @@ void decimate_ops() {
 namespace rules {
 
 void decimate_rules() {
-  VtcmForm const form = {.op = Op("Decimate", "In", "Stride"), .data = {"In"}, .name = "Decimate.tcm"};
-  pull_in(4010, form);
-  push_out(4010, form);
+  runs_on_croutons_in_vtcm({.op = Op("Decimate", "In", "Stride"), .data = {"In"}, .name = "Decimate.tcm"});
 }
 
 }  // namespace rules

@@ -129,9 +129,7 @@ void maxpool_rules() {
                  every_row),
           "Stride"));
 
-  VtcmForm const form = {.op = pool, .data = {"In"}, .name = "MaxPool_valid.tcm"};
-  pull_in(4010, form);
-  push_out(4010, form);
+  runs_on_croutons_in_vtcm({.op = pool, .data = {"In"}, .name = "MaxPool_valid.tcm"});
   rule(4011, Op("MaxPool_valid.tcm", "In", "Window", "Stride"), single && strided,
        Op("Decimate.tcm", "In", "Stride"));
 }

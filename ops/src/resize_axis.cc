@@ -20,8 +20,8 @@ int resize_codes(LayoutTensor& out, LayoutTensor const& in, Tensor const& rows, 
 }
 
 float resize_cost(Cost const&, Op const* op) {
-  auto const [b, h, w, d] = view_of(*op->get_input_output(0, false)).size;
-  uint32_t const read = view_of(*op->get_input_output(0, true)).size[2];
+  auto const [b, h, w, d] = view_of(output_of(op)).size;
+  uint32_t const read = view_of(input_of(op)).size[2];
   auto const round_up = [](uint32_t x, uint32_t to) { return (x + to - 1) / to * to; };
   return float(round_up(w, 4) + round_up(read, 8)) * float(round_up(d, 32) * b * h);
 }
@@ -36,6 +36,13 @@ AxisTable axis_table_of(Context c, OpRef constant) {
   std::array<int32_t, 7> words;
   for (int i = 0; i < 7; ++i) words[i] = c.getconst_int(constant, i, 0);
   return std::bit_cast<AxisTable>(words);
+}
+
+void client_resize(std::string const& name) {
+  Tree const resize = Op(name, "In", "align", "hpc");
+  rule(1000, Op("TKA_" + name, "In", "align", "hpc"), ALWAYS, resize);
+  for (std::string const& given : {"TKA_" + name, name})
+    rule(1000, Op(given, "In", "align"), ALWAYS, Op(name, "In", "align", gen_ConstScalar_i32(0)));
 }
 
 Cond one_way_to_resize() {

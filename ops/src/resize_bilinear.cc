@@ -14,8 +14,7 @@ template <class T> int resize_bilinear_impl(T& out, T const& in, T const& align,
   }
   coords const from = view_of(in).size, to = view_of(out).size;
   auto const along = [&](int axis) {
-    bool const ends_meet = corners && to[axis] > 1;
-    float const scale = float(from[axis] - ends_meet) / float(to[axis] - ends_meet);
+    float const scale = pixels_apart(from[axis], to[axis], corners);
     return [=, last = from[axis] - 1](uint32_t i) {
       float const at = centres ? scale * (float(i) + 0.5f) - 0.5f : scale * float(i);
       float const before = std::max(std::floor(at), 0.0f);
@@ -34,13 +33,11 @@ void resize_bilinear_ops() { op<resize_bilinear_impl<Tensor>>("ResizeBilinear");
 namespace rules {
 
 void resize_bilinear_rules() {
-  Tree const resize = Op("ResizeBilinear", "X", "align", "hpc");
-  rule(1000, Op("TKA_ResizeBilinear", "X", "align", "hpc"), ALWAYS, resize);
-  for (char const* const name : {"TKA_ResizeBilinear", "ResizeBilinear"})
-    rule(1000, Op(name, "X", "align"), ALWAYS, Op("ResizeBilinear", "X", "align", gen_ConstScalar_i32(0)));
-  rule(2000, resize, same_shape("X", "*") && DTYPE("X") == DTYPE("*"),
-       SELECT(SAME_ENCODING("X", "*"), "X", Op("Requantize", "X")));
-  split(2005, resize, 3, 32, {"X"});
+  client_resize("ResizeBilinear");
+  Tree const resize = Op("ResizeBilinear", "In", "align", "hpc");
+  rule(2000, resize, same_shape("In", "*") && DTYPE("In") == DTYPE("*"),
+       SELECT(SAME_ENCODING("In", "*"), "In", Op("Requantize", "In")));
+  split(2005, resize, 3, 32, {"In"});
 }
 
 }  // namespace rules

@@ -34,12 +34,9 @@ bool is_special(uint32_t bytes, AxisTable const& rows, AxisTable const& columns,
 }
 
 float special_cost(Cost const&, Op const* op) {
-  kernels::view const in = view_of(*op->get_input_output(0, true));
-  AxisTable rows, columns;
-  bool const special = record(*op->get_input_output(1, true), rows) &&
-                       record(*op->get_input_output(2, true), columns) &&
-                       is_special(in.order.bytes, rows, columns, in.size[1], in.size[2]);
-  return special ? FAST : no_special_resize;
+  return special_resize_cost(op, [](auto const& in, auto const& rows, auto const& columns) {
+    return is_special(in.order.bytes, rows, columns, in.size[1], in.size[2]);
+  });
 }
 
 int resize_into_output(Tensor const& in, Tensor const& rows, Tensor const& columns, Shape4 const& size,

@@ -13,8 +13,7 @@ template <class T> int resizenear_shape(T& out, T const& in, T const& align, T c
   }
   coords const from = view_of(in).size, to = view_of(out).size;
   auto const along = [&](int axis) {
-    bool const ends_meet = corners && to[axis] > 1;
-    float const scale = float(from[axis] - ends_meet) / float(to[axis] - ends_meet);
+    float const scale = pixels_apart(from[axis], to[axis], corners);
     return [=, last = from[axis] - 1](uint32_t i) {
       float const at = scale * (centres ? float(i) + 0.5f : float(i));
       return std::min(uint32_t(corners ? std::round(at) : at), last);
@@ -27,12 +26,6 @@ void resizenear_ops() { op<resizenear_shape<Tensor>>("ResizeNearestNeighbor"); }
 
 namespace rules {
 
-void resizenear_rules() {
-  Tree const resize = Op("ResizeNearestNeighbor", "In", "align", "hpc");
-  rule(1000, Op("TKA_ResizeNearestNeighbor", "In", "align", "hpc"), ALWAYS, resize);
-  for (char const* const name : {"TKA_ResizeNearestNeighbor", "ResizeNearestNeighbor"})
-    rule(1000, Op(name, "In", "align"), ALWAYS,
-         Op("ResizeNearestNeighbor", "In", "align", gen_ConstScalar_i32(0)));
-}
+void resizenear_rules() { client_resize("ResizeNearestNeighbor"); }
 
 }  // namespace rules

@@ -34,11 +34,9 @@ bool is_special(kernels::layout const& order, AxisTable const& rows, AxisTable c
 }
 
 float special_cost(Cost const&, Op const* op) {
-  AxisTable rows, columns;
-  bool const special = record(*op->get_input_output(1, true), rows) &&
-                       record(*op->get_input_output(2, true), columns) &&
-                       is_special(view_of(*op->get_input_output(0, true)).order, rows, columns);
-  return special ? FAST : no_special_resize;
+  return special_resize_cost(op, [](auto const& in, auto const& rows, auto const& columns) {
+    return is_special(in.order, rows, columns);
+  });
 }
 
 }  // namespace
