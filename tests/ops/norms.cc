@@ -54,7 +54,7 @@ TEST(BatchNorm, TakesSmallWeights) {
 TEST(BatchNorm, TakesMorePixelsThanFastMemoryHolds) {
   coords const size = {1, 1, 1680, 96}, channels = {1, 1, 1, 96};
   auto const plain = [](Nodes const& x, coords c) {
-    return x[0].at(c) * repeated_at(x[1], c) + repeated_at(x[2], c);
+    return x[0].at(c) * x[1].at(c) + x[2].at(c);
   };
   for (Format const& f : {bytes, words})
     expect_right_everywhere(
