@@ -36,9 +36,8 @@ inline bool contains(values const& v, coords start, coords size) {
 // Every element becomes 0.
 inline void clear(values const& out) {
   uint32_t zero = 0;
-  void* one = &zero;
-  out.codes->write_float(one, 0);
-  copy(out.at, kernels::flat(&one, out.at.order.bytes, {1, 1, 1, 1}));
+  out.codes->write_float(&zero, 0);
+  fill(out.at, zero);
 }
 
 // The first elements of `out` along each axis, as many as `in` has, for an op that has a result only for
@@ -102,13 +101,6 @@ template <class F, std::same_as<values>... In> int compute_real(values out, F f,
 // all. An error where an input has none.
 template <class F, class... In> int pointwise(values const& out, F f, In const&... in) {
   return pelk::compute_real(out, f, values(in)...);
-}
-
-// Every element becomes x.
-inline void fill(values const& out, float x) {
-  uint32_t element = 0;
-  out.codes->write_float(&element, x);
-  fill(out.at, element);
 }
 
 // Four ways of out = in. Where both encodings are equal it is a copy, bit by bit, else the numbers are

@@ -5,7 +5,6 @@
 // The blocks of weights follow each other and need no table. A `view` describes any of them, or a part of it,
 // so that whatever works on views works on every layout.
 #pragma once
-#include <algorithm>
 #include <array>
 #include <bit>
 #include <cstddef>
@@ -140,16 +139,6 @@ template <class F> void each_coords(coords size, F f) {
     for (c[1] = 0; c[1] < size[1]; ++c[1])
       for (c[2] = 0; c[2] < size[2]; ++c[2])
         for (c[3] = 0; c[3] < size[3]; ++c[3]) f(c);
-}
-
-// f(c, n) for every pixel and n of its channels from c on: all of them, `most` at a time.
-template <class F> void each_run(coords size, uint32_t most, F f) {
-  each_coords({size[0], size[1], size[2], 1}, [&](coords c) {
-    for (uint32_t n; c[3] < size[3]; c[3] += n) {
-      n = std::min(most, size[3] - c[3]);
-      f(c, n);
-    }
-  });
 }
 
 inline bool empty(view const& v) { return !v.size[0] || !v.size[1] || !v.size[2] || !v.size[3]; }

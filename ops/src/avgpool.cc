@@ -113,8 +113,8 @@ int avgpool_pad_impl(T& out, T const& in, Shape4 const& size, Shape4 const& stri
 }
 
 int avgpool_weight_fill(Tensor& out, Tensor const&) {
-  fill(out, 1);
-  return 0;
+  return pointwise(
+      out, [](float) { return 1.0f; }, out);
 }
 
 void avgpool_ops() {

@@ -294,7 +294,7 @@ int slicing_weights_impl(Tensor& out, Tensor const& weights, Tensor const& offse
   coords const to = view_of(out).size, from = view_of(weights).size;
   if (from[0] < to[0] || from[1] < to[1] || from[3] < to[3]) return status::error;
   uint32_t const first = std::min<uint32_t>(offset.dim(3), to[2]), n = std::min(from[2], to[2] - first);
-  fill(out, 0);
+  clear(out);
   return assign_repeated(part(out, {0, 0, first, 0}, {to[0], to[1], n, to[3]}),
                          part(weights, {}, {to[0], to[1], n, to[3]}));
 }

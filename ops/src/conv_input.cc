@@ -45,7 +45,7 @@ template <class T> int im2col_weights(T& out, T const& weights) {
   Window const w(height, width, depth);
   uint64_t const needed = uint64_t(w.rows) * w.columns * depth;
   if (needed > to.size[2] || to.size[3] != outputs) return status::error;
-  fill(out, 0);
+  clear(out);
   for (uint32_t y = 0; y < to.size[0]; ++y)
     for (uint32_t x = 0; x < to.size[1]; ++x)
       for (uint32_t r = 0; r < w.rows; ++r)
@@ -87,7 +87,7 @@ int conv3x3s4_rearrange_weights(QuantUint8& out, QuantUint8 const& weights) {
   uint64_t const needed = kernels::round_up(depth, slice) * height * width;
   if (to.size[2] < needed || to.size[3] != outputs || to.size[0] != 1 || to.size[1] != 1)
     return status::error;
-  fill(out, 0);
+  clear(out);
   for (uint32_t c = 0, start = 0; c < depth; c += slice)
     for (uint32_t y = 0; y < height; ++y)
       for (uint32_t x = 0; x < width; ++x, start += slice) {

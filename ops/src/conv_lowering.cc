@@ -14,7 +14,7 @@ int zero_group_weights_impl(Tensor& out, Tensor const& weights, Tensor const& gr
   if (of_group > together || to[0] != from[0] || to[1] != from[1] || to[3] != from[3] ||
       uint64_t(in_block) * from[2] > to[2])
     return status::error;
-  fill(out, 0);
+  clear(out);
   for (uint32_t o = 0; o < to[3]; ++o) {
     coords const size = {to[0], to[1], from[2], 1};
     uint32_t const first = o % together / of_group * from[2];

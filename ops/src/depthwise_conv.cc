@@ -23,7 +23,7 @@ int dwconv_weights_to_convweights(Tensor& out, Tensor const& weights) {
   if (to[0] != from[0] || to[1] != from[1] || to[2] != std::min(to[3], group) || to[3] != from[axis] ||
       from[5 - axis] != 1)
     return status::error;
-  fill(out, 0);
+  clear(out);
   for (uint32_t c = 0; c < to[3]; ++c) {
     coords start = {}, const_size = {to[0], to[1], 1, 1};
     start[axis] = c;

@@ -6,6 +6,7 @@
 #include "include/op_unit.h"
 #include "internal_includes/ewise_param.h"
 #include "internal_includes/real_op.h"
+#include "internal_includes/real_runs.h"
 
 // ---- Real numbers
 
@@ -40,10 +41,10 @@ static void report_zeros(Tensor const& out, Tensor const& b) {
       uses *= size[i];
       divisor.at.size[i] = 1;
     }
-  float real[kernels::brick::most];
-  kernels::each_run(divisor.at.size, kernels::brick::most, [&](coords c, uint32_t n) {
-    read_channels(divisor, c, n, real);
-    for (uint64_t i = uses * uint64_t(std::count(real, real + n, 0.0f)); i > 0; --i)
+  each_run(divisor.at.size, [&](coords at, coords run) {
+    float real[run_length];
+    read_run(divisor, at, run, real);
+    for (uint64_t i = uses * uint64_t(std::count(real, real + run[2] * run[3], 0.0f)); i > 0; --i)
       log_line("tarsine/ops/src/elementwise:106:You shouldn't be dividing by 0... returning 255");
   });
 }

@@ -134,7 +134,7 @@ namespace {
 // How much is added behind the last element of each axis, for "Pad".
 int amounts_behind(Tensor& out, uint32_t columns, uint32_t channels) {
   if (view_of(out).size != coords{1, 1, 4, 2}) return status::bad_shapes;
-  fill(out, 0);
+  clear(out);
   *view_of(out).at<int32_t>({0, 0, 2, 1}) = int32_t(columns);
   *view_of(out).at<int32_t>({0, 0, 3, 1}) = int32_t(channels);
   return 0;
