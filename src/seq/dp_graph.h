@@ -104,9 +104,9 @@ template <class N> struct DPNode {
 
   static constexpr uint32_t nowhere = ~0u;
 
-  uint32_t index = 0;  // in the order of creation: set by DPGraph::add
-  uint64_t number;     // need not be unique
-  std::string name;    // the number in decimal digits
+  uint32_t index = 0;        // in the order of creation: set by DPGraph::add
+  uint64_t number;           // need not be unique
+  std::string name;          // the number in decimal digits
   uint32_t place = nowhere;  // see Places
   EdgeList<N, DPEdge*> predecessors;
   EdgeList<N, std::unique_ptr<DPEdge>> successors;
