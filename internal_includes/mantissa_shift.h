@@ -14,7 +14,7 @@ struct mantissa_shift {
     uint32_t const rounded = ((0x40000000 | (bits & 0x7FFFFF) << 7) + 0x8000) >> 16;
     int const positive = int(rounded < 0x8000 ? rounded : 0x7FFF);
     mantissa = int16_t(x < 0 ? -positive : positive);
-    shift = int16_t(126 - int(bits >> 23 & 255));
+    shift = int16_t(-kernels::exponent_of(x));
   }
 
   float value() const {

@@ -196,8 +196,7 @@ void batchnorm_rules() {
   // It runs on croutons: in VTCM, if that has room.
   Tree const by_channel = Op("Batchnorm.w1x1x1xd.opt.tmp", operands);
   VtcmForm const form = {.op = by_channel, .data = {"Act"}, .name = "Batchnorm.w1x1x1xd.opt"};
-  rule(4003, by_channel, ALWAYS,
-       Op(form.name, like("Act", Op("ForceFormat_Crouton", "Act")), "Weights", "Bias"));
+  rule(4003, by_channel, ALWAYS, Op(form.name, through("ForceFormat_Crouton", "Act"), "Weights", "Bias"));
   rule(4003, by_channel, works(form),
        Op(croutons.out_of, Op(form.name, through(croutons.into, "Act"), "Weights", "Bias")));
   pull_in(4010, {.op = Op("Batchnorm.opt", operands), .data = {"Act"}});

@@ -75,21 +75,6 @@ int dwconv_combine_scales(PlainFloat& out, PlainFloat const& scale, Tensor const
   return 0;
 }
 
-namespace {
-
-// A scale as 14 bits below an implicit one, and a power of two above 2^-126.
-struct Mantissa {
-  uint32_t exponent, fraction;
-  explicit Mantissa(float scale) {
-    constexpr uint32_t half_of_last_bit = 256;
-    uint32_t const bits = std::bit_cast<uint32_t>(usable(scale)) + half_of_last_bit;
-    exponent = bits >> 23 & 255, fraction = bits >> 9 & 0x3FFF;
-  }
-};
-constexpr uint32_t exponent_of_half = 126;
-
-}  // namespace
-
 // The shift to the right that the smallest scale needs; all channels have it in common.
 int dwconv_scaledown_by2(Int32& out, PlainFloat const& total) {
   uint32_t const n = view_of(total).size[3];
@@ -97,8 +82,7 @@ int dwconv_scaledown_by2(Int32& out, PlainFloat const& total) {
   float const* const scales = elements<float>(total, n);
   if (!shift || !scales) return status::error;
   *shift = 0;
-  for (uint32_t c = 0; c < n; ++c)
-    *shift = std::max(*shift, int32_t(exponent_of_half) - int32_t(Mantissa(scales[c]).exponent));
+  for (uint32_t c = 0; c < n; ++c) *shift = std::max(*shift, -kernels::fixed_of(usable(scales[c])).exponent);
   return 0;
 }
 
@@ -131,10 +115,10 @@ int dwconv_scale_bias_shuff(Int32& out, PlainFloat const& total, Int32 const& sh
   if (!words || !scales || !biases) return status::error;
   int32_t const down = int32_t(value(shift));
   for (uint32_t c = 0; c < n; ++c) {
-    Mantissa const m(scales[c]);
-    int32_t const up = std::clamp(int32_t(m.exponent) - int32_t(exponent_of_half) + down, 0, 63);
+    auto const [mantissa, exponent] = kernels::fixed_of(usable(scales[c]));
+    int32_t const up = std::clamp(exponent + down, 0, 63);
     int32_t* const of_group = words + c / group * 2 * group + c % group;
-    of_group[0] = int32_t(0x4000 + m.fraction) << 16 | up;
+    of_group[0] = mantissa << 16 | up;
     of_group[group] = biases[c];
   }
   return 0;

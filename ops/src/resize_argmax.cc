@@ -97,7 +97,7 @@ void resize_argmax_rules() {
 
   // There is no other form.
   std::string const in_vtcm = "ArgmaxResize.depth.tcm";
-  auto const moved = [](Tag x) { return like(x, Op(croutons.into, x)); };
+  auto const moved = [](Tag x) { return through(croutons.into, x); };
   rule(4002, argmax("Hinfo", "Winfo"), ALWAYS,
        Op(flats.out_of, Op(in_vtcm, moved("In"), moved("map"), "Hinfo", "Winfo")));
 }

@@ -177,12 +177,12 @@ void resize_bilinear_general_rules() {
 
   std::string const in_vtcm = "ResizeBilinear_slice.tcm";
   rule(4002, slice, works({.op = slice, .data = {"In"}, .name = in_vtcm}),
-       Op(croutons.out_of, Op(in_vtcm, like("In", Op(croutons.into, "In")), "Hinfo", "Winfo")));
+       Op(croutons.out_of, Op(in_vtcm, through(croutons.into, "In"), "Hinfo", "Winfo")));
 
   // What only a result needs is made there.
   for (std::string const& name : {std::string("ResizeBilinear_slice"), in_vtcm}) {
     Tree const resize = LET("Resize", Op(name, "In", "Hinfo", "Winfo"));
-    Cond const alike = SAME_ENCODING("In", "Resize") && (DTYPE("In") == QUint8 || DTYPE("In") == QUInt16);
+    Cond const alike = SAME_ENCODING("In", "Resize") && has_unsigned_codes("In");
     Cond const special = [in = Ref("In"), rows = Ref("Hinfo"), columns = Ref("Winfo")](Context c) {
       return has_special(c, in(c), rows(c), columns(c));
     };

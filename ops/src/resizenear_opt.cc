@@ -119,7 +119,7 @@ void resizenear_opt_rules() {
 
   std::string const in_vtcm = "ResizeNear_slice.tcm";
   rule(4002, slice, works({.op = slice, .data = {"In"}, .name = in_vtcm}),
-       Op(croutons.out_of, Op(in_vtcm, like("In", Op(croutons.into, "In")), "Hinfo", "Winfo")));
+       Op(croutons.out_of, Op(in_vtcm, through(croutons.into, "In"), "Hinfo", "Winfo")));
 }
 
 }  // namespace rules

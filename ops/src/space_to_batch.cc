@@ -60,7 +60,7 @@ void space_to_batch_rules() {
   rule(2012, to_batch, any_pad_positive("pads"), Op("SpaceToBatch", padded, "bsize", gen_Shape(1, 1, 4, 2)));
 
   Tree const opt = Op("SpaceToBatch.opt", "In", "bsize", "pads");
-  Cond const has_fast_form = DTYPE("In") == QUint8 || DTYPE("In") == QUInt16 || DTYPE("In") == Float16;
+  Cond const has_fast_form = has_type("In", {QUint8, QUInt16, Float16});
   rule(2013, to_batch, has_fast_form && !any_pad_positive("pads"), opt);
 
   split(2014, opt, 3, 32, {"In"});
