@@ -75,6 +75,18 @@ TEST(NetworksThreaded, CutAndPadInputsAndResults) {
       }
 }
 
+// Fast memory holds the image, but not the part of it as well.
+TEST(NetworksThreaded, CutWideImagesWhereThereIsRoom) {
+  CheckedNetwork n(CheckedNetwork::Options{{"vtcm_mb", "1"}});
+  Node const x =
+      n.map("TKA_Relu", n.inputs({{{1, 1, 1640, 8}, words}})[0], [](float v) { return std::max(v, 0.0f); });
+  Node const ranges = n.constant({0, {1, 1, 4, 3}, integers, {0, 1, 1, 0, 1, 1, 3, 1240, 1, 0, 8, 1}});
+  Node const cut = n.node("TKA_StridedSlice", {x.id, ranges.id}, {1, 1, 1237, 8}, words, [&](coords c) {
+    return x.at({0, 0, c[2] + 3, c[3]});
+  });
+  n.expect_results({n.map("TKA_Relu", cut, [](float v) { return v; })});
+}
+
 TEST(NetworksThreaded, KeepSeveralInputsAndOutputsApart) {
   CheckedNetwork n;
   std::vector<Node> const in = n.inputs(
