@@ -227,61 +227,80 @@ bool offsets_fit(Context c, OpRef scale) {
 }
 Cond const suits_vector_unit = DTYPE("Activations") == QUint8 || PRED(offsets_fit, "Scale");
 
-void on_vector_unit() {
-  // The constants, each from those before.
-  Size const groups = ROUNDUP(DIM("Bias", 3), 32);
+// ---- The constants of the vector unit, each from those before it
+
+Tree total_scale() {
   Tree const step = gen_ConstScalar_f32(STEPSIZE("Weights") * STEPSIZE("Activations") / STEPSIZE("*"));
-  Tree const total = encoded(Float32, 0, 1.0f,
-                             shaped(gen_Shape(1, 1, 1, ROUNDUP(DIM("Scale", 3), 32)),
-                                    Op("DepthwiseConvLayer.opt.combine_scales", "Scale", step)));
-  Tree const shift = encoded(
-      Int32, 0, 1.0f, shaped(gen_Shape(1, 1, 1, 1), Op("DepthwiseConvLayer.opt.scaleby2", "TotalScale")));
+  return encoded(Float32, 0, 1.0f,
+                 shaped(gen_Shape(1, 1, 1, ROUNDUP(DIM("Scale", 3), 32)),
+                        Op("DepthwiseConvLayer.opt.combine_scales", "Scale", step)));
+}
+
+Tree common_shift() {
+  return encoded(Int32, 0, 1.0f,
+                 shaped(gen_Shape(1, 1, 1, 1), Op("DepthwiseConvLayer.opt.scaleby2", "TotalScale")));
+}
+
+Tree scales_and_biases() {
+  Size const groups = ROUNDUP(DIM("Bias", 3), 32);
   Tree const bias = encoded(
       QInt32, 0, STEPSIZE("Activations") * STEPSIZE("Weights"),
       shaped(gen_Shape(1, 1, 1, groups),
              Op("DepthwiseConvLayer.opt.convert_bias", "Bias", "Weights", "TotalScale",
                 gen_ConstScalar_i32(ZERO_OFFSET("Activations")), gen_ConstScalar_i32(ZERO_OFFSET("*")))));
-  Tree const scale_bias =
-      encoded(Int32, 0, 1.0f,
-              shaped(gen_Shape(1, 1, 1, groups * 2),
-                     Op("DepthwiseConvLayer.opt.bias_scale_shuff", "TotalScale", "Shift", bias)));
+  return encoded(Int32, 0, 1.0f,
+                 shaped(gen_Shape(1, 1, 1, groups * 2),
+                        Op("DepthwiseConvLayer.opt.bias_scale_shuff", "TotalScale", "Shift", bias)));
+}
 
-  // Where the encoding does not clamp, the activation of a layer stays behind it.
+Tree rearranged_weights(Size rows, Size columns, int32_t reversed) {
+  return typed(
+      "Weights",
+      shaped(gen_Shape(rows, MAX(4, columns / 2 * 4), ROUNDUP(depth, 32), DIM("Weights", 3)),
+             Op("DepthwiseConvLayer.opt.rearrange_weights", "Weights", gen_ConstScalar_i32(reversed))));
+}
+
+// ---- The chain that makes them
+
+void into_the_chain() {
   Cond const odd_or_square = DTYPE("Activations") == QUint8 || height == width;
   Cond const takes = codes && DTYPE("*") == DTYPE("Activations") && (strides_are(1) || strides_are(2)) &&
                      height >= 3 && height <= 7 && width >= 3 && width <= 7 && one_filter && odd_or_square &&
                      suits_vector_unit;
-  Tree const on = Op("DepthwiseConvLayer_valid.opt.tmp", "Activations", "Weights", "Stride", "Bias", total);
-  rule(4000, Op("DepthwiseConvLayer_valid", layer_operands), takes, on);
-  rule(4000, Op("DepthwiseConvLayer_valid_relu", layer_operands), takes && clamped_by_encoding("*", 0.0f),
-       on);
-  Tree const clamp = Op("ReluMinMax", Op("DepthwiseConvLayer_valid", layer_operands),
-                        gen_ConstScalar_f32(0.0f), gen_ConstScalar_f32(INFINITY));
-  rule(2001, Op("DepthwiseConvLayer_valid_relu", layer_operands), codes && !clamped_by_encoding("*", 0.0f),
-       clamp);
+  Tree const layer = Op("DepthwiseConvLayer_valid", layer_operands),
+             with_relu = Op("DepthwiseConvLayer_valid_relu", layer_operands);
+  Tree const on =
+      Op("DepthwiseConvLayer_valid.opt.tmp", "Activations", "Weights", "Stride", "Bias", total_scale());
+  rule(4000, layer, takes, on);
+  // Where the encoding does not clamp, the activation stays behind the layer.
+  Cond const clamped = clamped_by_encoding("*", 0.0f);
+  rule(4000, with_relu, takes && clamped, on);
+  rule(2001, with_relu, codes && !clamped,
+       Op("ReluMinMax", layer, gen_ConstScalar_f32(0.0f), gen_ConstScalar_f32(INFINITY)));
+}
 
+void through_the_chain() {
   Trees const constants = list("Stride", "Bias", "TotalScale");
   rule(4001, Op("DepthwiseConvLayer_valid.opt.tmp", "Activations", "Weights", constants), ALWAYS,
-       Op("DepthwiseConvLayer_valid.opt.tmp1", "Activations", "Weights", constants, shift));
+       Op("DepthwiseConvLayer_valid.opt.tmp1", "Activations", "Weights", constants, common_shift()));
   rule(4002, Op("DepthwiseConvLayer_valid.opt.tmp1", "Activations", "Weights", constants, "Shift"), ALWAYS,
-       Op("DepthwiseConvLayer_valid.opt.tmp2", "Activations", "Weights", "Stride", scale_bias, "Shift"));
+       Op("DepthwiseConvLayer_valid.opt.tmp2", "Activations", "Weights", "Stride", scales_and_biases(),
+          "Shift"));
 
-  // The vector unit knows odd squares only, for 8 bits; more rows and columns have weights of 0.
-  Size const longest = MAX(height, width), side = ROUNDUP(longest + 1, 2) - 1;
-  auto const rearranged = [](Size h, Size w, int32_t reversed) {
-    return typed("Weights", shaped(gen_Shape(h, MAX(4, w / 2 * 4), ROUNDUP(depth, 32), DIM("Weights", 3)),
-                                   Op("DepthwiseConvLayer.opt.rearrange_weights", "Weights",
-                                      gen_ConstScalar_i32(reversed))));
-  };
   Tree const ready =
       Op("DepthwiseConvLayer_valid.opt.tmp2", "Activations", "Weights", "Stride", "ScaleBias", "Shift");
   auto const next = [](Tree weights) {
     return Op("DepthwiseConvLayer_valid.opt.tmp3", "Activations", weights, "Stride", "ScaleBias", "Shift",
               gen_ShapeOf("Weights"));
   };
-  rule(4003, ready, DTYPE("Activations") == QUint8, next(rearranged(side, side, 0)));
-  rule(4003, ready, DTYPE("Activations") == QUInt16, next(rearranged(height, width, 1)));
+  // The vector unit knows odd squares only, for 8 bits; more rows and columns have weights of 0.
+  Size const longest = MAX(height, width), side = ROUNDUP(longest + 1, 2) - 1;
+  rule(4003, ready, DTYPE("Activations") == QUint8, next(rearranged_weights(side, side, 0)));
+  rule(4003, ready, DTYPE("Activations") == QUInt16, next(rearranged_weights(height, width, 1)));
+}
 
+// The image moves into VTCM. Other filters than 3 x 3 read bytes in a layout of their own.
+void on_vector_unit() {
   Trees const operands = list("Weights", "Stride", "ScaleBias", "Shift");
   Tree const in_vtcm = through(croutons.into, "Activations");
   Tree const last = Op("DepthwiseConvLayer_valid.opt.tmp3", "Activations", operands, "Filter");
@@ -340,6 +359,8 @@ void depthwise_conv_rules() {
            ((DTYPE("Activations") == QUint8 && (width > 7 || height > 7) && width < 17) ||
             (!suits_vector_unit && width < 9)),
        as_convolution("DepthwiseConvLayer.opt.conv_weights"));
+  into_the_chain();
+  through_the_chain();
   on_vector_unit();
 
   // What neither unit takes runs in real numbers: floats, and strides that differ.
