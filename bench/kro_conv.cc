@@ -14,7 +14,8 @@ namespace {
 
 test::convolution const shapes[] = {
     {56, 56, 64, 64, 3, 3},      {56, 56, 64, 256, 1, 1}, {28, 28, 128, 128, 3, 3}, {14, 14, 256, 256, 3, 3},
-    {28, 28, 128, 128, 3, 3, 2}, {7, 7, 512, 512, 3, 3},  {7, 7, 960, 160, 1, 1},   {7, 7, 512, 2048, 1, 1}};
+    {28, 28, 128, 128, 3, 3, 2}, {7, 7, 512, 512, 3, 3},  {7, 7, 960, 160, 1, 1},   {7, 7, 512, 2048, 1, 1},
+    {56, 56, 144, 16, 1, 1},     {14, 14, 64, 16, 3, 3}};
 
 test::convolution depthwise(uint32_t side, uint32_t depth, uint32_t filter, uint32_t dilation = 1) {
   test::convolution c = {side, side, 32, depth, filter, filter, 1, dilation, dilation};
