@@ -6,6 +6,7 @@
 
 #include "kernels/dot.h"
 
+#ifdef __AVX512BW__  // smaller registers hold only the sums of 8 channels
 namespace kernels {
 namespace {
 
@@ -130,3 +131,4 @@ bool convolve_half_group(block_view const& out, block_view const& in, uint32_t g
 }
 
 }  // namespace kernels
+#endif
