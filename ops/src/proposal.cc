@@ -97,6 +97,7 @@ class Proposal {
   int run() const {
     if (!fits_) return status::refused;
     kept_ = 0;
+    for (Tensor* const t : outputs_) clear(*t);  // there may be fewer boxes than room for them
     auto const [n, height, width, per_cell] = view_of(*data_[0]).size;
     auto const numbers = [&](int i) { return static_cast<float const*>(data_[i]->raw_data()); };
     for (uint32_t b = 0; b < n; ++b) {

@@ -174,11 +174,11 @@ struct Proposals {
     std::vector<std::array<float, 6>> all;
     for (uint32_t i = 0; i < room; ++i) {
       int32_t const image = int32_t(bits_at(*op->get_input_output(2, false), {0, 0, 0, i}));
-      if (image < 0) break;
       auto const box = [&](uint32_t d) { return value(*op->get_input_output(1, false), {0, 0, i, d}); };
       all.push_back({value(*op->get_input_output(0, false), {0, 0, 0, i}), box(0), box(1), box(2), box(3),
                      float(image)});
     }
+    while (!all.empty() && all.back() == std::array<float, 6>{}) all.pop_back();  // room that is left
     return all;
   }
 };
