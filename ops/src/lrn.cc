@@ -17,8 +17,10 @@ struct Around {
   }
 };
 
-// Adds to each sum the square of the element that lies so far from that of the run, if there is one.
-void add_squares(float* sums, coords run, values const& in, coords at, std::array<int64_t, 4> distance) {
+// Adds to each sum the square of the element that lies so far from that of the run, if there is one. `x` is
+// the run itself.
+void add_squares(float* sums, float const* x, coords run, values const& in, coords at,
+                 std::array<int64_t, 4> distance) {
   coords first, begin, size;  // where it begins in the run, and in the tensor
   for (int i = 0; i < 4; ++i) {
     int64_t const from = at[i] + distance[i], inside = std::max<int64_t>(from, 0),
@@ -26,13 +28,15 @@ void add_squares(float* sums, coords run, values const& in, coords at, std::arra
     if (inside >= end) return;
     first[i] = uint32_t(inside - from), begin[i] = uint32_t(inside), size[i] = uint32_t(end - inside);
   }
-  float x[run_length];
-  read_run(in, begin, size, x);
+  float others[run_length];
+  bool const in_run = distance[1] == 0 && distance[2] == 0 && run[3] == in.at.size[3];
+  if (!in_run) read_run(in, begin, size, others);
+  uint32_t const column = in_run ? run[3] : size[3];
+  float const* const from = in_run ? x + begin[3] : others;
   if (size[3] == run[3]) size = {1, 1, 1, size[2] * size[3]};  // nothing lies between them
   for (uint32_t c = 0; c < size[2]; ++c) {
     float* const to = sums + (first[2] + c) * run[3] + first[3];
-    float const* const from = x + c * size[3];
-    for (uint32_t i = 0; i < size[3]; ++i) to[i] += from[i] * from[i];
+    for (uint32_t i = 0; i < size[3]; ++i) to[i] += from[c * column + i] * from[c * column + i];
   }
 }
 
@@ -44,10 +48,10 @@ int normalise(values const& out, values const& in, Around const& around, float b
                 channels = radius(around.channels, 3);
   each_run(in.at.size, [&](coords at, coords run) {
     float sums[run_length] = {}, x[run_length];
+    read_run(in, at, run, x);
     for (int64_t h = -rows; h <= rows; ++h)
       for (int64_t w = -columns; w <= columns; ++w)
-        for (int64_t d = -channels; d <= channels; ++d) add_squares(sums, run, in, at, {0, h, w, d});
-    read_run(in, at, run, x);
+        for (int64_t d = -channels; d <= channels; ++d) add_squares(sums, x, run, in, at, {0, h, w, d});
     for (uint32_t i = 0; i < run[2] * run[3]; ++i)
       x[i] *= kernels::exponential(kernels::logarithm(bias + alpha * sums[i]) * -beta);
     write_run(out, at, run, x);
