@@ -7,8 +7,7 @@ using GraphStatus = int;
 constexpr uint8_t code_of(GraphStatus s) { return uint8_t(s); }  // to be compared with those below
 constexpr bool failed(GraphStatus s) { return code_of(s) != 0; }
 namespace status {
-inline constexpr GraphStatus refused =
-    -1;  // by an op, for what its operands ask; code_of gives that of `error`
+inline constexpr GraphStatus refused = -1;          // by an op; its code is that of `error`
 inline constexpr GraphStatus bad_shapes = 2;        // of operands that don't fit each other
 inline constexpr GraphStatus not_before_a_run = 5;  // this op can't be folded: it writes to fast memory, say
 inline constexpr GraphStatus buffer_too_small = 6;  // of a client
