@@ -50,9 +50,19 @@ void space_to_batch_ops() {
 
 namespace rules {
 
+// Whether the result has room for the cells of the padded image along an axis. One that is padded far beyond
+// would only fill memory.
+static Cond has_room(int axis, Size cell) {
+  return [=](Context c) {
+    auto const pad = [&](int i) { return c.const_element(Ref("pads")(c), i, axis - 1).value_or(0); };
+    return double(DIM("In", axis)(c)) + pad(0) + pad(1) < (DIM("*", axis)(c) + 1.0) * cell(c);
+  };
+}
+
 void space_to_batch_rules() {
   Tree const to_batch = Op("SpaceToBatch", "In", "bsize", "pads");
-  rule(1000, Op("TKA_SpaceToBatch", "In", "bsize", "pads"), ALWAYS, to_batch);
+  rule(1000, Op("TKA_SpaceToBatch", "In", "bsize", "pads"),
+       has_room(1, block_rows("bsize")) && has_room(2, block_columns("bsize")), to_batch);
   rule(2011, OpV("SpaceToBatch"), producer_requant_differs("*"), fold_requant_into_producer);
 
   Tree const total = pad_total_for_tka("In", "pads"), before = pad_before_for_tka("In", "pads");

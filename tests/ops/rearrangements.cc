@@ -1,4 +1,5 @@
 // Exchanges between space and depth, or space and batch.
+#include "tests/support/client.h"
 #include "tests/support/ops.h"
 #include "tests/support/surroundings.h"
 
@@ -125,6 +126,23 @@ TEST(Rearrangements, RefuseWhatDoesNotFit) {
   // One number is for both sides.
   auto& in = t.make<cls::PlainFloat>({1, 3, 4, 12});
   EXPECT_EQ(t.run(*t.make_op("DepthToSpace", {&in, t.integer(2)}, {t.def({1, 6, 8, 3}, DType::Float32)})), 0);
+}
+
+// The rest of it would only fill memory: gigabytes, if a client likes.
+TEST(SpaceToBatch, ImagesArePaddedNoFurtherThanTheResultHolds) {
+  auto const is_taken = [](int32_t below) {
+    Client n;
+    auto const integers = [&](coords size, std::vector<int32_t> const& x) {
+      return n.constant(Client::def(size, DType::Int32), x);
+    };
+    uint32_t const x = n.input({1, 4, 4, 1}, DType::QUint8), cell = integers({1, 1, 1, 2}, {2, 2});
+    n.output({n.node("TKA_SpaceToBatch", {x, cell, integers({1, 1, 2, 2}, {0, below, 0, 0})}, {4, 3, 2, 1},
+                     DType::QUint8)});
+    return !failed(n.prepare());
+  };
+  EXPECT_TRUE(is_taken(2));
+  EXPECT_FALSE(is_taken(4));
+  EXPECT_FALSE(is_taken(INT32_MAX));
 }
 
 }  // namespace
