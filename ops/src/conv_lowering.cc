@@ -92,6 +92,19 @@ void scales_of_channels(std::string const& op, int first, int priority, char con
 
 // ---- A client's ops
 
+// Whether a layer reads as much along an axis as its image is padded on each side. More would only fill
+// memory.
+Cond reads_padding(int axis) {
+  return [=](Context c) {
+    auto const number = [&](char const* x, int row, int i) {
+      return double(c.const_element(Ref(x)(c), i, row).value_or(0));
+    };
+    double const read = (DIM("*", axis)(c) - 1.0) * DIM("Stride", axis)(c) +
+                        (DIM("Weights", axis - 1)(c) - 1.0) * number("Dilation", 0, axis - 1) + 1;
+    return number("Pad", axis - 1, 0) <= read && number("Pad", axis - 1, 1) <= read;
+  };
+}
+
 void client_ops() {
   Trees const without_scale = list("Activations", "Weights", "Bias", "Stride", "Pad", "Group", "Dilation");
   Trees const strided = list("Activations", "Weights", "Bias", hw_stride, "Pad", "Group", "Dilation");
@@ -124,8 +137,9 @@ void client_ops() {
   Tree const image =
       padded(pad_before_for_tka("Activations", "Pad"), pad_total_for_tka("Activations", "Pad"));
   Trees const layer = list(image, "Weights", "Stride", "Bias", "Scale", "Dilation");
-  rule(1004, Op("TKA_Conv_w_scale", operands), groups == 1, Op("ConvLayerWithDilation", layer));
-  rule(1004, Op("TKA_DepthwiseConv_w_scale", operands), ALWAYS, Op("DepthwiseConvLayerWithDilation", layer));
+  Cond const is_read = reads_padding(1) && reads_padding(2);
+  rule(1004, Op("TKA_Conv_w_scale", operands), groups == 1 && is_read, Op("ConvLayerWithDilation", layer));
+  rule(1004, Op("TKA_DepthwiseConv_w_scale", operands), is_read, Op("DepthwiseConvLayerWithDilation", layer));
 }
 
 // ---- Groups

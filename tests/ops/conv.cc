@@ -1,4 +1,5 @@
 // Convolutions by the loop that takes every type and shape.
+#include "tests/support/client.h"
 #include "tests/support/ops.h"
 #include "tests/support/surroundings.h"
 
@@ -341,6 +342,26 @@ TEST(Convolutions, RefuseScalesWithoutElements) {
   OpPtr const conv = t.make_op("ConvLayer_valid_s1.opt", {&in, &weights, &scales}, {t.like(in)});
   ASSERT_TRUE(conv);
   EXPECT_NE(t.run(*conv), 0);
+}
+
+// Preparing a graph that pads an image to any size would take as long as a client likes.
+TEST(Convolutions, RefusePaddingThatIsNotRead) {
+  auto const prepared = [](int32_t above, int32_t right) {
+    Client n;
+    auto const integers = [&](coords size, std::vector<int32_t> const& x) {
+      return n.constant(Client::def(size, DType::Int32), x);
+    };
+    uint32_t const x = n.input({1, 4, 4, 1}, DType::QUint8), ones = integers({1, 1, 1, 2}, {1, 1});
+    uint32_t const weights = n.constant(Client::def({3, 3, 1, 1}, DType::QUint8), std::vector<uint8_t>(9));
+    uint32_t const bias = n.constant(Client::def({1, 1, 1, 1}, DType::QInt32), std::vector<int32_t>(1));
+    uint32_t const pads = integers({1, 1, 2, 2}, {above, 0, 0, right});
+    n.output({n.node("TKA_Conv2d", {x, weights, bias, ones, pads, n.integer(1), ones}, {1, 2, 2, 1},
+                     DType::QUint8)});
+    return n.prepare();
+  };
+  EXPECT_EQ(prepared(4, 4), 0);
+  EXPECT_EQ(prepared(5, 0), status::no_implementation);
+  EXPECT_EQ(prepared(0, INT32_MAX), status::no_implementation);
 }
 
 }  // namespace
