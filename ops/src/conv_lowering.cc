@@ -95,13 +95,12 @@ void scales_of_channels(std::string const& op, int first, int priority, char con
 // Whether a layer reads as much along an axis as its image is padded on each side. More would only fill
 // memory.
 Cond reads_padding(int axis) {
-  return [=](Context c) {
-    auto const number = [&](char const* x, int row, int i) {
-      return double(c.const_element(Ref(x)(c), i, row).value_or(0));
-    };
-    double const read = (DIM("*", axis)(c) - 1.0) * DIM("Stride", axis)(c) +
-                        (DIM("Weights", axis - 1)(c) - 1.0) * number("Dilation", 0, axis - 1) + 1;
-    return number("Pad", axis - 1, 0) <= read && number("Pad", axis - 1, 1) <= read;
+  return [=, pads = Ref("Pad"), dilation = Ref("Dilation"), outputs = DIM("*", axis),
+          stride = DIM("Stride", axis), taps = DIM("Weights", axis - 1)](Context c) {
+    double const between = c.const_element(dilation(c), axis - 1).value_or(1);
+    double const read = (outputs(c) - 1.0) * stride(c) + (taps(c) - 1.0) * between + 1;
+    auto const pad = [&](int i) { return c.const_element(pads(c), i, axis - 1).value_or(0); };
+    return pad(0) <= read && pad(1) <= read;
   };
 }
 

@@ -53,9 +53,9 @@ namespace rules {
 // Whether the result has room for the cells of the padded image along an axis. One that is padded far beyond
 // would only fill memory.
 static Cond has_room(int axis, Size cell) {
-  return [=](Context c) {
-    auto const pad = [&](int i) { return c.const_element(Ref("pads")(c), i, axis - 1).value_or(0); };
-    return double(DIM("In", axis)(c)) + pad(0) + pad(1) < (DIM("*", axis)(c) + 1.0) * cell(c);
+  return [=, pads = Ref("pads"), in = DIM("In", axis), cells = DIM("*", axis)](Context c) {
+    auto const pad = [&](int i) { return c.const_element(pads(c), i, axis - 1).value_or(0); };
+    return double(in(c)) + pad(0) + pad(1) < (cells(c) + 1.0) * cell(c);
   };
 }
 
