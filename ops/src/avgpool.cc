@@ -3,6 +3,7 @@
 #include "include/op_unit.h"
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
+#include "internal_includes/padding.h"
 #include "internal_includes/pooling.h"
 
 using kernels::scaling, kernels::window;
@@ -148,7 +149,7 @@ void client_op() {
       typed("In", shaped(padded_size, Op("Pad_shape", "In", pad_before_for_tka("In", "pads"), padded_size)));
   // A pooling that pads nothing has nothing to leave out.
   Tree const counts = SELECT(any_pad_positive("pads"), "count_pad", gen_ConstScalar_i32(1));
-  rule(1000, named, ALWAYS,
+  rule(1000, named, reads_padding("pads", "window", "stride"),
        Op("AvgPool_valid", padded, reshape_hw_to_4d("window"), reshape_hw_to_4d("stride"), counts));
 
   // Some are convolutions with weights of 1.

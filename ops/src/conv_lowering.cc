@@ -2,6 +2,7 @@
 #include "include/op_unit.h"
 #include "include/rule_shapes.h"
 #include "internal_includes/conv_rules.h"
+#include "internal_includes/padding.h"
 
 // The weights of several groups as those of one: each output sees its own group's inputs, and zeros beside
 // them. 32 output channels are one group afterwards.
@@ -92,18 +93,6 @@ void scales_of_channels(std::string const& op, int first, int priority, char con
 
 // ---- A client's ops
 
-// Whether a layer reads as much along an axis as its image is padded on each side. More would only fill
-// memory.
-Cond reads_padding(int axis) {
-  return [=, pads = Ref("Pad"), dilation = Ref("Dilation"), outputs = DIM("*", axis),
-          stride = DIM("Stride", axis), taps = DIM("Weights", axis - 1)](Context c) {
-    double const between = c.const_element(dilation(c), axis - 1).value_or(1);
-    double const read = (outputs(c) - 1.0) * stride(c) + (taps(c) - 1.0) * between + 1;
-    auto const pad = [&](int i) { return c.const_element(pads(c), i, axis - 1).value_or(0); };
-    return pad(0) <= read && pad(1) <= read;
-  };
-}
-
 void client_ops() {
   Trees const without_scale = list("Activations", "Weights", "Bias", "Stride", "Pad", "Group", "Dilation");
   Trees const strided = list("Activations", "Weights", "Bias", hw_stride, "Pad", "Group", "Dilation");
@@ -136,7 +125,11 @@ void client_ops() {
   Tree const image =
       padded(pad_before_for_tka("Activations", "Pad"), pad_total_for_tka("Activations", "Pad"));
   Trees const layer = list(image, "Weights", "Stride", "Bias", "Scale", "Dilation");
-  Cond const is_read = reads_padding(1) && reads_padding(2);
+  auto const is_read_along = [](int axis) {
+    Real const gap = CONST_FLOAT("Dilation", axis - 1), taps = FLOAT(DIM("Weights", axis - 1));
+    return reads_padding(axis, "Pad", (taps - 1.0f) * gap + 1.0f, FLOAT(DIM("Stride", axis)));
+  };
+  Cond const is_read = is_read_along(1) && is_read_along(2);
   rule(1004, Op("TKA_Conv_w_scale", operands), groups == 1 && is_read, Op("ConvLayerWithDilation", layer));
   rule(1004, Op("TKA_DepthwiseConv_w_scale", operands), is_read, Op("DepthwiseConvLayerWithDilation", layer));
 }

@@ -4,6 +4,7 @@
 #include "include/op_unit.h"
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
+#include "internal_includes/padding.h"
 #include "internal_includes/pooling.h"
 #include "kernels/elementwise.h"
 
@@ -97,7 +98,8 @@ void maxpool_rules() {
     return typed("In",
                  shaped(total, Op("SlicePad_shape", "In", before, gen_Shape(0, 0, 0, 0), total, lowest)));
   };
-  rule(1000, Op("TKA_PoolMax2d", "In", "filter_size", "stride", "pads"), ALWAYS,
+  rule(1000, Op("TKA_PoolMax2d", "In", "filter_size", "stride", "pads"),
+       reads_padding("pads", "filter_size", "stride"),
        Op("MaxPool_valid", padded(pad_before_for_tka("In", "pads"), pad_total_for_tka("In", "pads")),
           reshape_hw_to_4d("filter_size"), reshape_hw_to_4d("stride")));
   rule(2001, Op("MaxPool_same", "In", "Window", "Stride"), ALWAYS,

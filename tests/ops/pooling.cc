@@ -1,4 +1,5 @@
 // Poolings, with padding that counts and padding that does not.
+#include "tests/support/client.h"
 #include "tests/support/ops.h"
 #include "tests/support/surroundings.h"
 
@@ -105,6 +106,25 @@ TEST(Pooling, BadOperandsDoNoHarm) {
         }
         EXPECT_TRUE(failed(status) || results[0] == results[1]) << name;
       }
+}
+
+// It would fill gigabytes, if a client likes.
+TEST(Pooling, RefusesPaddingThatIsNotRead) {
+  auto const is_taken = [](char const* op, int32_t below) {
+    Client n;
+    auto const integers = [&](coords size, std::vector<int32_t> const& x) {
+      return n.constant(Client::def(size, DType::Int32), x);
+    };
+    uint32_t const x = n.input({1, 4, 4, 8}, DType::QUint8), two = integers({1, 1, 1, 2}, {2, 2});
+    std::vector<uint32_t> operands = {x, two, two, integers({1, 1, 2, 2}, {0, below, 0, 0})};
+    if (op == std::string("TKA_PoolAvg2d")) operands.push_back(n.integer(0));
+    n.output({n.node(op, operands, {1, 3, 2, 8}, DType::QUint8)});
+    return !failed(n.prepare());
+  };
+  for (char const* const op : {"TKA_PoolMax2d", "TKA_PoolAvg2d"}) {
+    EXPECT_TRUE(is_taken(op, 2)) << op;
+    EXPECT_FALSE(is_taken(op, 1 << 23)) << op;
+  }
 }
 
 }  // namespace
