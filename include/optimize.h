@@ -54,6 +54,27 @@ class MemoryLimit {
   uint64_t left_;  // as far as is known: what was deleted is only seen by counting again
 };
 
+// Clamps that no op does any more: an encoding does, whose codes end where the clamp did. It is known by that
+// encoding alone, so whatever hands codes on keeps it.
+class EncodedClamps {
+ public:
+  // From now on, an encoding stands for a clamp to these limits.
+  void add(OutputDef const& encoding, float min, float max);
+  bool contains(OutputDef const& encoding) const { return find(encoding) != nullptr; }
+  // Whether numbers that are stored as `to`, not as `from`, are clamped as before. If so, `to` stands for it.
+  bool pass_on(OutputDef const& from, OutputDef const& to);
+
+ private:
+  struct Limits {
+    float min, max;
+  };
+  using Key = std::tuple<DType, int32_t, uint32_t>;  // type, zero offset, bits of the step size
+  static Key key(OutputDef const&);
+  Limits const* find(OutputDef const&) const;
+
+  std::map<Key, Limits> clamps_;
+};
+
 namespace constraint_lib {
 
 // A match, as conditions see it. Nothing here allocates.
@@ -138,7 +159,11 @@ class Replacement : public constraint_lib::Constraint {
   // The subject op with one more input for each index from `from` to `to` - 1.
   OpRef do_OP_ITER(OpDef const& as, OpRef subject, pelk::string_tag_t split, int from, int to, Make const&);
 
+  // x in the encoding of `like`, made only once: what was made for an earlier reader, or null.
+  OpRef* copy_of(OpRef x, OutputDef const& like);
+
   MemoryLimit memory;
+  EncodedClamps clamps;
 
  protected:
   // The high words of the first ids that the current replacement and the current pass make.
@@ -147,5 +172,6 @@ class Replacement : public constraint_lib::Constraint {
  private:
   bool still_moves(OpDef const& what_became_of_it, pelk::string_tag_t move) const;
 
-  std::map<std::pair<OpRef, pelk::string_tag_t>, OpRef> moves_;  // by what is moved, and how
+  std::map<std::pair<OpRef, pelk::string_tag_t>, OpRef> moves_;   // by what is moved, and how
+  std::map<std::tuple<OpRef, int32_t, uint32_t>, OpRef> copies_;  // by zero offset and step size
 };

@@ -189,6 +189,11 @@ enum RuleFlag : uint32_t {
   when_relaxed_precision = 0x400  // or relaxed_precision_flag
 };
 
+// Enters ops that only move numbers, or clamp them. Patterns don't look into any other op whose encoding
+// stands for a clamp, nor through others than these at it: one that is missing here costs time, never values.
+void moves_numbers(std::initializer_list<std::string_view> ops);
+bool moves_numbers(pelk::string_tag_t op);
+
 // Enters a rule. Only for tables, while they are called.
 void rule(int priority, Tree pattern, Cond when, Recipe replacement, uint32_t flags = 0);
 

@@ -85,6 +85,12 @@ Cond requantize_needed(Ref x);
 Cond clamped_by_encoding(Ref x, Real min, Real max = INFINITY);
 // x can take the place of y as it is: both have one type, and one encoding within those bounds.
 Cond can_stand_for(Ref x, Ref y);
+bool can_stand_for(OutputDef const& x, OutputDef const& y);
+// A tree whose output has an encoding that stands for a clamp to these limits.
+Tree clamped_in_encoding(Real min, Real max, Recipe);
+// A clamp of real numbers that the encoding of its output does as well: `instead` is made in that encoding,
+// or has it, and takes the clamp's place. From then on the encoding stands for the clamp.
+void drop_clamp(int priority, Tree clamp, Real min, Real max, Cond when, Recipe instead, uint32_t flags = 0);
 
 // As SAME_ENCODING, but a NaN is equal to itself: a rule that hands an encoding on is done then.
 bool same_encoding(OutputDef const&, OutputDef const&);
@@ -97,7 +103,8 @@ void fixed_encoding(std::initializer_list<std::string_view> ops);
 // any other encoding of the output.
 void requantize_behind(Tree const& op);
 // A node that computes the same as x, with the step size and zero offset of `like`: x made anew, or a
-// "Requantize" where that would change more than the encoding.
+// "Requantize" where that would change more than the encoding, or others read x as it is. There is one for
+// all who ask.
 OpRef requantized(Replacement&, OpRef x, OutputDef const& like);
 
 // An op that only moves codes, but whose output is encoded otherwise than its first input: the producer of

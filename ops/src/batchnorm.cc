@@ -144,9 +144,8 @@ Tree const batchnorm = Op("Batchnorm", operands);
 
 void client_op() {
   Tree const named = Op("TKA_Batchnorm", operands);
-  rule(0, Op("TKA_Relu", LET("Norm", named)),
-       has_unsigned_codes("*") && DTYPE("Norm") == DTYPE("*") && clamped_by_encoding("*", 0.0f), named,
-       when_fold_relu);
+  drop_clamp(0, Op("TKA_Relu", LET("Norm", named)), 0.0f, INFINITY,
+             has_unsigned_codes("*") && DTYPE("Norm") == DTYPE("*"), named, when_fold_relu);
 
   rule(500, Op("TKA_Batchnorm", "Act", constant("Weights"), constant("Bias")),
        is_single("Weights") && is_single("Bias"),

@@ -81,10 +81,11 @@ bool only_copies(Context c, OpRef join) {
 
 // ---- Joins of joins
 
-// Whether x is a join along the same axis as op.
+// Whether x is a join along the same axis as op, and in the same encoding: that may stand for a clamp.
 bool continues(Context c, OpDef const& op, OpRef x) {
   OpDef const& inner = c.opdef(x);
   if (inner.name != op.name || data_of(inner).empty()) return false;
+  if (!same_encoding(inner.output, op.output)) return false;
   int32_t const axis = c.getconst_int(op.inputs[0], 0);
   return axis >= 0 && c.getconst_int(inner.inputs[0], 0) == axis;
 }

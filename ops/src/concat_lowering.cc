@@ -37,9 +37,14 @@ OpRef with_one_encoding(Replacement& r, OpDef const& op) {
   for (OpRef& x : std::span(inputs).subspan(1)) {
     OpDef const& producer = r.opdef(x);
     OutputDef wanted = producer.output;
+    wanted.dtype = op.output.dtype;
     wanted.zero_offset = op.output.zero_offset;
     wanted.stepsize = op.output.stepsize;
-    if (!is_quantized(wanted.dtype) || same_encoding(producer.output, wanted)) continue;
+    if (same_encoding(producer.output, wanted)) continue;
+    if (producer.output.dtype != wanted.dtype) {
+      x = r.gen_node("Cast", {x}, producer.make_output_exemplar(nullptr, &wanted));
+      continue;
+    }
     x = op_not_in_special_output_list(producer)
             ? requantized(r, x, wanted)
             : r.gen_node("Requantize", {x}, producer.make_output_exemplar(nullptr, &wanted));

@@ -111,15 +111,13 @@ void client_ops() {
 
   // An activation disappears where the encoding of its output clamps already.
   Cond const codes = DTYPE("Conv") == DTYPE("*") && has_unsigned_codes("*");
-  Cond const clamped = clamped_by_encoding("*", CONST_FLOAT("Min", 0), CONST_FLOAT("Max", 0));
   for (auto const& [name, in] :
        {std::pair("TKA_Conv2d", without_scale), std::pair("TKA_Conv_w_scale", operands),
         std::pair("TKA_Conv2d_w_scale", operands)}) {
     Tree const conv = Op(name, in), bound = LET("Conv", conv);
-    rule(0, Op("TKA_Relu", bound), codes && clamped_by_encoding("*", 0.0f), conv, when_fold_relu);
-    // Only this encoding has the upper limit: whoever wants another one finds it kept.
-    rule(0, Op("TKA_ReluMinMax", bound, "Min", "Max"), codes && clamped, Op("Requantize", conv),
-         when_fold_relu);
+    drop_clamp(0, Op("TKA_Relu", bound), 0.0f, INFINITY, codes, conv, when_fold_relu);
+    drop_clamp(0, Op("TKA_ReluMinMax", bound, "Min", "Max"), CONST_FLOAT("Min", 0), CONST_FLOAT("Max", 0),
+               codes, conv, when_fold_relu);
   }
 
   Tree const image =
@@ -188,9 +186,9 @@ void named_layers() {
 
   // The encoding clamps to 0..6.
   for (auto const& [type, step] : {std::pair(QUint8, 6 / 255.0f), std::pair(QUInt16, 6 / 65536.0f)}) {
-    Tree const clamping = encoded(DTYPE("*"), 0, step, Op("ConvLayer_valid", layer_operands));
+    Tree const clamping = clamped_in_encoding(0.0f, 6.0f, Op("ConvLayer_valid", layer_operands));
     rule(2001, Op("ConvLayer_valid_relu6", layer_operands), DTYPE("*") == type,
-         SELECT(ZERO_OFFSET("*") == 0 && STEPSIZE("*") == step, clamping, Op("Requantize", clamping)));
+         encoded(DTYPE("*"), 0, step, clamping));
   }
 }
 

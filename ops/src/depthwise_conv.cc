@@ -274,7 +274,7 @@ void into_the_chain() {
   rule(4000, layer, takes, on);
   // Where the encoding does not clamp, the activation stays behind the layer.
   Cond const clamped = clamped_by_encoding("*", 0.0f);
-  rule(4000, with_relu, takes && clamped, on);
+  drop_clamp(4000, with_relu, 0.0f, INFINITY, takes, on);
   rule(2001, with_relu, codes && !clamped,
        Op("ReluMinMax", layer, gen_ConstScalar_f32(0.0f), gen_ConstScalar_f32(INFINITY)));
 }

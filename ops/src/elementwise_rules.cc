@@ -18,9 +18,9 @@ void names() {
 // A sum whose result is clamped at 0 can as well be stored in an encoding that begins there.
 void folded_relus() {
   for (char const* const name : {"TKA_ElementWiseAdd", "TKA_ElementWiseSubtract", "TKA_ElementWiseMultiply"})
-    rule(0, Op("TKA_Relu", LET("Inner", Op(name, "A", "B"))),
-         has_type("*", {QUint8, QUInt16}) && DTYPE("Inner") == DTYPE("*") && ZERO_OFFSET("*") == 0,
-         shaped("Inner", Op(name, "A", "B")), when_fold_relu);
+    drop_clamp(0, Op("TKA_Relu", LET("Inner", Op(name, "A", "B"))), 0.0f, INFINITY,
+               has_unsigned_codes("*") && DTYPE("Inner") == DTYPE("*"), shaped("Inner", Op(name, "A", "B")),
+               when_fold_relu);
 }
 
 // A bias of every channel is a sum like any other, where its codes can be added.

@@ -153,9 +153,9 @@ void input_rules() {
   rule(3000, window,
        same_codes && !one_image_all_channels() &&
            readable_into_vtcm(first_step, {DIM("Inp", 0), DIM("*", 1), DIM("*", 2), DIM("Inp", 3)}),
-       Op("SlicePad_shape", typed("Inp", shaped(between, Op(flats.out_of, first_step))),
-          images_and_channels("Before"), images_and_channels("Start"),
-          gen_Shape(DIM("Out", 0), DIM("*", 1), DIM("*", 2), DIM("Out", 3)), "Value"));
+       Op("SlicePad_shape", shaped(between, Op(flats.out_of, first_step)), images_and_channels("Before"),
+          images_and_channels("Start"), gen_Shape(DIM("Out", 0), DIM("*", 1), DIM("*", 2), DIM("Out", 3)),
+          "Value"));
 
   // What is read whole goes into VTCM too. Ops that can work there will take the move away.
   Tree const whole = Op("*InputSlice", zeros, zeros, own_shape, source);

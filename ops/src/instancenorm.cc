@@ -231,8 +231,8 @@ void instancenorm_rules() {
   Tree const named = Op("TKA_InstanceNorm", operands, "Mode", "Region"), norm = Op("InstanceNorm", operands);
   Cond const codes = has_unsigned_codes("*");
 
-  rule(0, Op("TKA_Relu", LET("Norm", named)),
-       codes && DTYPE("Norm") == DTYPE("*") && clamped_by_encoding("*", 0.0f), named, when_fold_relu);
+  drop_clamp(0, Op("TKA_Relu", LET("Norm", named)), 0.0f, INFINITY, codes && DTYPE("Norm") == DTYPE("*"),
+             named, when_fold_relu);
 
   auto const by_channel = [](Tag x) {
     return encoded(Float32, 0, 1.0f, shaped(gen_Shape(1, 1, 1, DIM("*", 3)), Op("Broadcast", x)));

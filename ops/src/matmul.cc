@@ -127,11 +127,9 @@ void fully_connected() {
   Trees const layer = list("Activations", "Weights", "Bias");
   Tree const named = Op("TKA_FullyConnected", layer), bound = LET("FC", named);
   Cond const codes = DTYPE("FC") == DTYPE("*") && has_unsigned_codes("*");
-  rule(0, Op("TKA_Relu", bound), codes && clamped_by_encoding("*", 0.0f), named, when_fold_relu);
-  // Only this encoding has the upper limit: whoever wants another one finds it kept.
-  rule(0, Op("TKA_ReluMinMax", bound, "Min", "Max"),
-       codes && clamped_by_encoding("*", CONST_FLOAT("Min", 0), CONST_FLOAT("Max", 0)),
-       Op("Requantize", named), when_fold_relu);
+  drop_clamp(0, Op("TKA_Relu", bound), 0.0f, INFINITY, codes, named, when_fold_relu);
+  drop_clamp(0, Op("TKA_ReluMinMax", bound, "Min", "Max"), CONST_FLOAT("Min", 0), CONST_FLOAT("Max", 0),
+             codes, named, when_fold_relu);
 
   Tree const product = Op("MatMul_bias", layer);
   rule(1000, named, ALWAYS, product);

@@ -94,8 +94,8 @@ void relu_rules() {
 
   // Of bytes, a clamp that no code reaches is left out, and one that changes the encoding is a table.
   Cond const bytes = DTYPE("X") == QUint8 && DTYPE("*") == QUint8;
-  Cond const all_inside = clamped_by_encoding("X", CONST_FLOAT("Min", 0), CONST_FLOAT("Max", 0));
-  rule(2000, clamp, bytes && SAME_ENCODING("X", "*") && all_inside, "X");
+  drop_clamp(2000, clamp, CONST_FLOAT("Min", 0), CONST_FLOAT("Max", 0), bytes && SAME_ENCODING("X", "*"),
+             "X");
   rule(2001, clamp, bytes && !SAME_ENCODING("X", "*"), table_lookup("X", "Relu_TableGen", "Min", "Max"));
 
   split(2002, clamp, 0, 1, {"X"});
@@ -104,7 +104,10 @@ void relu_rules() {
   split(2004, clamp, 1, TILE_HEIGHT, {"X"});
   split(2004, relu, 1, TILE_HEIGHT, {"X"});
 
-  runs_in_vtcm({.op = clamp, .data = {"X"}, .by = {"ReluMinMax", {"linearclip", 1}}});
+  runs_in_vtcm({.op = clamp,
+                .data = {"X"},
+                .by = {"ReluMinMax", {"linearclip", 1}},
+                .when = DTYPE("X") == DTYPE("*")});
 }
 
 }  // namespace rules

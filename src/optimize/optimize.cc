@@ -145,6 +145,16 @@ OpRef Replacement::gen_node(string_tag_t name, std::vector<OpRef> inputs, OpDef 
   return id;
 }
 
+OpRef* Replacement::copy_of(OpRef x, OutputDef const& like) {
+  OpRef& copy = copies_[{x, like.zero_offset, std::bit_cast<uint32_t>(like.stepsize)}];
+  if (copy.id != 0) {
+    copy = graph.real_id(copy);
+    OpDef const* const def = graph.find(copy);
+    if (!def || def->has(opdef_flag_dead) || !pelk::compare_eq(def->output, like)) copy = {};
+  }
+  return &copy;
+}
+
 OpRef Replacement::gen_Shape(OpDef const& as, QuickShape const& s) {
   return graph.gen_Shape(as, std::span(s.dims).first(std::min<size_t>(s.rank, s.dims.size())));
 }

@@ -4,6 +4,7 @@
 
 #include "include/log.h"
 #include "include/op_units.h"
+#include "include/rule_shapes.h"
 
 using rules::Rule;
 using rules::Tree;
@@ -18,6 +19,15 @@ static std::vector<Rule>& entered() {  // since the last passes were built
 void rules::rule(int priority, Tree pattern, Cond when, Recipe replacement, uint32_t flags) {
   entered().push_back({priority, pattern, when, replacement, flags | opt_flag_base});
 }
+
+static std::set<pelk::string_tag_t>& movers() {
+  static auto& names = *new std::set<pelk::string_tag_t>;
+  return names;
+}
+void rules::moves_numbers(std::initializer_list<std::string_view> ops) {
+  for (std::string_view const op : ops) movers().insert(pelk::make_opname(op));
+}
+bool rules::moves_numbers(pelk::string_tag_t op) { return movers().contains(op); }
 
 namespace pelk {
 
@@ -116,18 +126,18 @@ void add_rule_tables(std::span<void (*const)()> more) {
 bool GraphOptContext::match(Tree const& pattern, OpDef const& root) {
   bound_[0] = {root_tag_, root.id};
   n_bound_ = 1;
-  return root.name == pattern.op && bind_operands(pattern, root);
+  return root.name == pattern.op && bind_operands(pattern, root, rules::moves_numbers(root.name));
 }
 
-bool GraphOptContext::bind_operands(Tree const& op, OpDef const& def) {
+bool GraphOptContext::bind_operands(Tree const& op, OpDef const& def, bool moved) {
   size_t const n = op.operands().size(), inputs = def.inputs.size();
   if (inputs < n || inputs > (op.more ? most_inputs : n)) return false;
   for (size_t i = 0; i < n; ++i)
-    if (!bind(op.operands()[i], def.inputs[i])) return false;
+    if (!bind(op.operands()[i], def.inputs[i], moved)) return false;
   return true;
 }
 
-bool GraphOptContext::bind(Tree const& operand, OpRef x) {
+bool GraphOptContext::bind(Tree const& operand, OpRef x, bool moved) {
   if (!operand.tag.empty()) {
     Binding const* const known = find_binding(operand.tag);
     if (known && known->node != x) return false;  // a tag that comes twice means one node
@@ -135,14 +145,39 @@ bool GraphOptContext::bind(Tree const& operand, OpRef x) {
   }
   if (operand.kind == Tree::Kind::tag) return true;
   OpDef const* const def = graph.find(x);
-  return def && def->name == operand.op && bind_operands(operand, *def);
+  if (!def || def->name != operand.op || !keeps_clamp(*def, moved)) return false;
+  return bind_operands(operand, *def, moved && rules::moves_numbers(def->name));
+}
+
+// Whether a clamp that the encoding of an inner op stands for outlives that op.
+bool GraphOptContext::keeps_clamp(OpDef const& inner, bool moved) {
+  if (!clamps.contains(inner.output) || inner.has(opdef_flag_const)) return true;
+  OpDef const& root = opdef(bound_[0].node);
+  if (moved && (!root.has_output() || clamps.pass_on(inner.output, root.output))) return true;
+  return rules::moves_numbers(inner.name) && clamped_by_inputs(inner);
+}
+
+bool GraphOptContext::clamped_by_inputs(OpDef const& op) {
+  return std::ranges::all_of(op.inputs, [&](OpRef x) {
+    OpDef const* const in = graph.find(x);
+    return !in || in->has(opdef_flag_constbase) || clamps.pass_on(op.output, in->output);
+  });
+}
+
+// What takes an op's place means the same numbers: its readers may have been made for them.
+OpRef GraphOptContext::in_encoding_of(OpDef const& replaced, OpRef x) {
+  OutputDef const &made = outdef(x), &wanted = replaced.output;
+  if (!is_quantized(wanted.dtype) || made.dtype != wanted.dtype) return x;
+  bool const alike = rules::can_stand_for(made, wanted) && clamps.pass_on(wanted, made);
+  return alike ? x : gen_node("Requantize", {x}, replaced);
 }
 
 bool GraphOptContext::attempt(Rule const& rule, OpDef& op) {
   if (!match(rule.pattern, op) || !rule.when(*this)) return false;
   first_new_ = graph.next_id;
-  OpRef const replacement = rule.replacement.build(*this, op);
+  OpRef replacement = rule.replacement.build(*this, op);
   if (replacement == op.id) return false;  // it declines
+  if (op.has_output()) replacement = in_encoding_of(op, replacement);
   if (!op.has_output()) {
     graph.supersede_outputless_op(op, replacement);
   } else if (op.has(opdef_flag_out)) {  // goes with the other outputs of its node

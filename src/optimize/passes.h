@@ -67,8 +67,12 @@ class GraphOptContext final : public Replacement {
   bool match(rules::Tree const& pattern, OpDef const& root);
 
  private:
-  bool bind(rules::Tree const& pattern, OpRef);
-  bool bind_operands(rules::Tree const& pattern, OpDef const&);
+  // `moved`: only moved and clamped from here to the root.
+  bool bind(rules::Tree const& pattern, OpRef, bool moved);
+  bool bind_operands(rules::Tree const& pattern, OpDef const&, bool moved);
+  bool keeps_clamp(OpDef const& inner, bool moved);
+  bool clamped_by_inputs(OpDef const&);
+  OpRef in_encoding_of(OpDef const& replaced, OpRef);
 
   rules::Tag const root_tag_ = "*";
 };

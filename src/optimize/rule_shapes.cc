@@ -219,21 +219,33 @@ Cond requantize_needed(Ref x) {
   };
 }
 
-Cond clamped_by_encoding(Ref x, Real min, Real max) {
-  return [=](Context c) {
-    OutputDef const& d = c.outdef(x(c));
-    if (!is_quantized(d.dtype) || !(d.stepsize > 0)) return false;
-    auto const [least, most] = range_of(d);
-    double const rounding = d.stepsize / 2;
-    return min(c) <= least + rounding && max(c) >= most - rounding;
-  };
+static bool clamps_to(OutputDef const& d, double min, double max) {
+  if (!is_quantized(d.dtype) || !(d.stepsize > 0)) return false;
+  auto const [least, most] = range_of(d);
+  double const rounding = d.stepsize / 2;
+  return min <= least + rounding && max >= most - rounding;
 }
 
-Cond can_stand_for(Ref x, Ref y) {
-  return [=](Context c) {
-    OutputDef const &a = c.outdef(x(c)), &b = c.outdef(y(c));
-    return a.dtype == b.dtype && has_unsigned_codes(b) ? nearly_same_numbers(a, b) : same_encoding(a, b);
+Cond clamped_by_encoding(Ref x, Real min, Real max) {
+  return [=](Context c) { return clamps_to(c.outdef(x(c)), min(c), max(c)); };
+}
+
+Tree clamped_in_encoding(Real min, Real max, Recipe t) {
+  return [=](Replacement& r, OpDef const& as) {
+    r.clamps.add(as.output, min(r), max(r));
+    return t.build(r, as);
   };
+}
+void drop_clamp(int priority, Tree clamp, Real min, Real max, Cond when, Recipe instead, uint32_t flags) {
+  rule(priority, clamp, when && clamped_by_encoding("*", min, max), clamped_in_encoding(min, max, instead),
+       flags);
+}
+
+bool can_stand_for(OutputDef const& a, OutputDef const& b) {
+  return a.dtype == b.dtype && has_unsigned_codes(b) ? nearly_same_numbers(a, b) : same_encoding(a, b);
+}
+Cond can_stand_for(Ref x, Ref y) {
+  return [=](Context c) { return can_stand_for(c.outdef(x(c)), c.outdef(y(c))); };
 }
 
 bool op_not_in_special_output_list(OpDef const& op) {
@@ -267,15 +279,23 @@ void requantize_behind(Tree const& op) {
   rule(2015, op, has_codes(in) && has_codes("*") && !can_stand_for(in, "*"), Op("Requantize", typed(in, op)));
 }
 
-// Whether codes reach further than others did that may be what is left of a clamp: from 0 on of a Relu, up to
-// 6 of a Relu6, from -1 to 1 of a Relu1.
-static bool leaves_clamp(OutputDef const& from, OutputDef const& to) {
-  auto const [least, most] = range_of(from);
-  auto const [new_least, new_most] = range_of(to);
-  double const rounding = from.stepsize / 2;
-  auto const is = [=](double end, double limit) { return std::abs(end - limit) <= rounding; };
-  return (new_least < least - rounding && (is(least, 0) || is(least, -1))) ||
-         (new_most > most + rounding && (is(most, 6) || is(most, 1)));
+// Whether anything comes of a node. What only replaced ops have read is still there until the next clean-up.
+static bool is_needed(Graph const& g, OpDef const& op, int depth = 3) {
+  if (op.has(opdef_flag_dead)) return false;
+  if (!op.has_output() || depth == 0) return true;
+  return std::ranges::any_of(g.opdefs.at(op.id.id).consumers, [&](uint64_t id) {
+    OpDef const* const reader = g.find({id});
+    return reader && is_needed(g, *reader, depth - 1);
+  });
+}
+
+// Whether somebody reads x who does not want it in the encoding of `like`.
+static bool serves_others(Replacement const& r, OpRef x, OutputDef const& like) {
+  return std::ranges::any_of(r.graph.opdefs.at(x.id).consumers, [&](uint64_t id) {
+    OpDef const* const reader = r.graph.find({id});
+    return reader && !(moves_numbers(reader->name) && same_numbers(reader->output, like)) &&
+           is_needed(r.graph, *reader);
+  });
 }
 
 OpRef requantized(Replacement& r, OpRef x, OutputDef const& like) {
@@ -284,10 +304,12 @@ OpRef requantized(Replacement& r, OpRef x, OutputDef const& like) {
   if (same_numbers(d, like)) return x;
   d.zero_offset = like.zero_offset;
   d.stepsize = like.stepsize;
-  bool const clamps = leaves_clamp(op.output, d);
+  OpRef* const copy = r.copy_of(x, d);
+  if (copy->id != 0) return *copy;
+  bool const stays = ops_with_fixed_encoding().contains(op.name) || serves_others(r, x, d);
   OpDef const as = op.make_output_exemplar(nullptr, &d);
-  if (clamps || ops_with_fixed_encoding().contains(op.name)) return r.gen_node("Requantize", {x}, as);
-  return r.gen_node(op.name, op.inputs, as);
+  if (stays || !r.clamps.pass_on(op.output, d)) return *copy = r.gen_node("Requantize", {x}, as);
+  return *copy = r.gen_node(op.name, op.inputs, as);
 }
 
 Cond producer_requant_differs(Ref x) {
@@ -307,3 +329,28 @@ OpRef fold_requant_into_producer(Replacement& r, OpDef const& op) {
 }
 
 }  // namespace rules
+
+// ---- Clamps that encodings stand for
+
+EncodedClamps::Key EncodedClamps::key(OutputDef const& d) {
+  return {d.dtype, d.zero_offset, std::bit_cast<uint32_t>(d.stepsize)};
+}
+
+EncodedClamps::Limits const* EncodedClamps::find(OutputDef const& d) const {
+  if (clamps_.empty() || !is_quantized(d.dtype)) return nullptr;
+  auto const at = clamps_.find(key(d));
+  return at == clamps_.end() ? nullptr : &at->second;
+}
+
+void EncodedClamps::add(OutputDef const& encoding, float min, float max) {
+  auto const [at, is_new] = clamps_.try_emplace(key(encoding), Limits{min, max});
+  if (!is_new) at->second = {std::max(at->second.min, min), std::min(at->second.max, max)};
+}
+
+bool EncodedClamps::pass_on(OutputDef const& from, OutputDef const& to) {
+  Limits const* const limits = find(from);
+  if (!limits || key(from) == key(to)) return true;
+  if (!rules::clamps_to(to, limits->min, limits->max)) return false;
+  add(to, limits->min, limits->max);
+  return true;
+}

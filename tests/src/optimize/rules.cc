@@ -323,6 +323,10 @@ TEST(Rules, OfTheCore) {
 }
 
 void moved_codes() {
+  moves_numbers({"Reshape"});
+  drop_clamp(0, Op("Clamp", "X", "Min", "Max"), CONST_FLOAT("Min", 0), CONST_FLOAT("Max", 0),
+             SAME_ENCODING("X", "*"), "X");
+  rule(1, Op("Twice", Op("Half", "X")), ALWAYS, "X");
   rule(1, OpV("Reshape"), producer_requant_differs("*"), fold_requant_into_producer);
   fixed_encoding({"WithTable"});
 }
@@ -344,11 +348,28 @@ TEST(Rules, ProducersMakeTheEncoding) {
   EXPECT_EQ(rewritten(of("Sum"), {4, QUint8, image.max_sizes, 0, NAN}), "Reshape(Sum(x))");  // once
   EXPECT_TRUE(std::isnan(step_of_input()));
   EXPECT_EQ(rewritten(Op("Reshape"), finer), "Reshape");
-  // The first code may do the work of a Relu, and the last that of a Relu6.
-  EXPECT_EQ(rewritten(of("Sum"), {4, QUint8, image.max_sizes, 100, 1}), "Reshape(Requantize(Sum(x)))");
-  Tree const up_to_6 = Op("Reshape", encoded(QUint8, 0, 6 / 255.0f, Op("Sum", "x")));
-  EXPECT_EQ(rewritten(up_to_6, {4, QUint8, image.max_sizes, 0, 1 / 32.0f}), "Reshape(Requantize(Sum(x)))");
-  EXPECT_EQ(rewritten(up_to_6, {4, QUint8, image.max_sizes, 0, 1 / 64.0f}), "Reshape(Sum(x))");
+}
+
+// An op that has lost its clamp to its encoding is made in another one only where that clamps too.
+TEST(Rules, AClampOutlivesItsOp) {
+  test::Rewriting rewritten(moved_codes);
+  rewritten.leaf("x", image);
+  auto const clamped = [](char const* op, float min, float max, float step) {
+    return encoded(QUint8, 0, step,
+                   Op("Clamp", Op(op, "x"), gen_ConstScalar_f32(min), gen_ConstScalar_f32(max)));
+  };
+  auto const into = [](int32_t zero, float step) {
+    return OutputDef{4, QUint8, image.max_sizes, zero, step};
+  };
+  Tree const relu = Op("Reshape", clamped("Sum", 0, INFINITY, 1)),
+             relu6 = Op("Reshape", clamped("Sum", 0, 6, 6 / 255.0f));
+  EXPECT_EQ(rewritten(relu, into(100, 1)), "Reshape(Requantize(Sum(x)))");
+  EXPECT_EQ(rewritten(relu, into(0, 0.5f)), "Reshape(Sum(x))");
+  EXPECT_EQ(rewritten(relu6, into(0, 1 / 32.0f)), "Reshape(Requantize(Sum(x)))");
+  EXPECT_EQ(rewritten(relu6, into(0, 1 / 64.0f)), "Reshape(Sum(x))");
+  EXPECT_EQ(rewritten(Op("Twice", clamped("Half", 0, INFINITY, 1)), image), "Twice(Half(x))");
+  EXPECT_EQ(rewritten(Op("Twice", Op("Half", "x")), image), "x");
+  EXPECT_EQ(rewritten(Op("Twice", Op("Half", "x")), finer), "Requantize(x)");
 }
 
 void folded_clamps() {
@@ -382,7 +403,7 @@ TEST(Rules, AnEncodingMayClampByItself) {
   for (auto const& c : cases) {
     Tree const clamp = Op("Clamp", "x", gen_ConstScalar_f32(c.min), gen_ConstScalar_f32(c.max));
     std::string const result = rewritten(clamp, {4, c.type, image.max_sizes, c.zero_offset, c.step});
-    EXPECT_EQ(result == "x", c.clamps) << result << " of step " << c.step;
+    EXPECT_EQ(result.find("Clamp") == result.npos, c.clamps) << result << " of step " << c.step;
   }
 }
 
