@@ -41,10 +41,19 @@ constexpr Moves flats = {"flat_to_vtcm", "flat_from_vtcm", false};
 // Of a result that is made in main memory.
 constexpr Moves not_moved = {};
 
-// The bytes of a tensor whose extents are rounded up to multiples of those of a tile. It never wraps.
-double tiled_bytes(OutputDef const&, std::array<uint32_t, 4> tile);
-// The bytes that a tensor takes in VTCM: whole blocks, of the kind of crouton that the graph's options allow.
-double bytes_in_vtcm(Context, OutputDef const&, Moves const&);
+// A tensor, or a piece of one, as it will lie in VTCM: it knows its bytes. Every question whether something
+// fits there counts these, and nothing else.
+struct Room {
+  OutputDef def;
+  Moves as = croutons;
+  // Where it begins in its first block. A window on another tensor consists of the other's blocks.
+  std::array<uint32_t, 4> first = {};
+
+  // Of whole blocks, of the kind of crouton that the graph's options allow. It never wraps.
+  double bytes(optim_config const&) const;
+};
+// The output of a node. Until its turn comes, a slice or a pad counts as a window.
+Room room_of(Context, OpRef, Moves const& = croutons);
 
 // A tensor in VTCM: a node's output, or one like it that is still to be made.
 struct Resident {
@@ -53,8 +62,10 @@ struct Resident {
   std::vector<Size> size = {};  // four extents, where they are others than those of x
   std::optional<Ex<DType>> type = {};
 };
-// Whether these tensors fit into VTCM together: fits_vtcm({{"In", flats}, {"*"}}).
-Cond fits_vtcm(std::vector<Resident> const&);
+// Whether these tensors fit into VTCM together, so many `times`: fits_vtcm({{"In", flats}, {"*"}}).
+Cond fits_vtcm(std::vector<Resident> const&, uint32_t times = 1);
+// The op in two pieces along an axis, and these again, until it fits or has only one block there.
+void halve(int priority, Tree op, int axis, std::vector<Cut> cuts, Cond fits);
 
 // An operand that an op reads in VTCM.
 struct Datum {

@@ -14,8 +14,23 @@ inline Cond strides_are(Size n) { return DIM("Stride", 1) == n && DIM("Stride", 
 // Whether the image has every pixel that the filter sees. The loop in real numbers does without the others.
 Cond covered(Ref const& image);
 
-// Whether VTCM has room for what the layer reads and writes there, and for each change of layout before it.
-Cond fits_matrix_unit();
+// What a layer makes at once: all of its result, or a part.
+struct LayerPart {
+  Size rows = DIM("*", 1), columns = DIM("*", 2), channels = DIM("*", 3);
+  // How many rows and columns of the image one pixel sees, and how far the next one lies from there.
+  struct Window {
+    Size reach, stride;
+  } down = {height, DIM("Stride", 1)}, across = {width, DIM("Stride", 2)};
+  Cond own_channels = depth < DIM("Activations", 3);  // each output channel sees its own
+  bool depthwise = false;                             // on the vector unit
+  bool copied = false;                                // the image is no window on another
+};
+LayerPart dilated_part();    // of a "ConvLayer_valid.dilated"
+LayerPart part_of_phases();  // of a "ConvLayer_stride2"
+LayerPart depthwise_part();  // of a "DepthwiseConvLayer_valid"
+// Whether VTCM has room for the constants, for what so many parts read and write, and for each change of
+// layout before them. Whatever puts a layer on a unit asks this; what doesn't fit runs in main memory.
+Cond fits_unit(LayerPart const& = {}, uint32_t parts = 1);
 
 // The image with the padding of a "same" convolution.
 Tree padded_to_same();

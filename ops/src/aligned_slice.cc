@@ -87,13 +87,11 @@ void aligned_slice_rules() {
   cut(2004, 3, 256);
   cut(2008, 1, TILE_HEIGHT);
 
-  // Blocks are lent only to a slice that begins with one. Any other needs room beside its input.
-  Cond const may_be_lent = on_every_axis([](int axis) { return DIM("Start", axis) == 0; });
   VtcmForm const form = {.op = slice,
                          .data = {"In"},
                          .name = "AlignedSlice.tcm",
                          .by = {"AlignedSlice"},
-                         .when = may_be_lent || fits_vtcm({{"In"}, {"*"}})};
+                         .when = fits_vtcm({{"In"}, {"*"}})};
   pull_in(4010, form);
   Tree const in_vtcm = Op("AlignedSlice.tcm", through(croutons.into, "In"), "Start");
   rule(4010, slice, works(form), Op(croutons.out_of, in_vtcm));

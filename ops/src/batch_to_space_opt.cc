@@ -68,10 +68,8 @@ void into_pieces() {
       DIM("*", 1) == DIM("In", 1) * rows() && DIM("*", 2) == DIM("In", 2) * columns();
   split(2005, from_depth(), 1, band, {source(1, rows())},
         band > 0 && DIM("*", 1) >= band * 2 && grows_by_blocks);
-  Size const bytes = DIM("*", 0) * ROUNDUP(DIM("*", 1), TILE_HEIGHT) * DIM("*", 2) *
-                     ROUNDUP(DIM("*", 3), 32) * ELEMENTSIZE("*");
   split(2005, from_batch(), 1, band, {source(1, rows())},
-        band > 0 && grows_by_blocks && bytes > VTCM_SIZE / 2);
+        band > 0 && grows_by_blocks && !fits_vtcm({{"*"}}, 2));
 
   auto const block_is = [](int n) { return rows() == n && columns() == n; };
   split(2006, from_depth(), 2, column, {source(2, columns())},

@@ -114,20 +114,6 @@ OpRef flatten_nested_concat(Replacement& r, OpDef const& op) {
 
 // ---- Sizes
 
-// The bytes of a tensor in bands of croutons.
-double footprint(Context c, OutputDef const& d) {
-  return tiled_bytes(d, {1, c.config.tile_height, 8 / std::max(element_size(d.dtype), 1u), 32});
-}
-// Whether that of the matched op, `times` over, is more than VTCM has.
-Cond exceeds_vtcm(int times) {
-  return PRED([=](Context c, OpRef x) { return times * footprint(c, c.outdef(x)) > c.config.vtcm_size; },
-              "*");
-}
-// ... even at one byte an element.
-bool more_elements_than_vtcm(Context c, OpRef x) {
-  return footprint(c, c.outdef(x)) > double(c.config.vtcm_size) * element_size(c.outdef(x).dtype);
-}
-
 // Whether VTCM has room for a join beside its inputs, or needs none, as it consists of their blocks.
 bool fits_beside_inputs(Context c, OpRef join) {
   constexpr std::array<uint32_t, 4> largest_blocks = {1, 8, 32, 32};
@@ -135,21 +121,18 @@ bool fits_beside_inputs(Context c, OpRef join) {
   std::span<OpRef const> const data = data_of(op);
   if (data.empty()) return false;
   uint32_t const axis = uint32_t(c.getconst_int(op.inputs[0], 0));
-  bool const in_place = axis < 4 && std::ranges::all_of(data.first(data.size() - 1), [&](OpRef x) {
-                          return c.outdef(x).max_sizes[axis] % largest_blocks[axis] == 0;
-                        });
-  double bytes = bytes_in_vtcm(c, op.output, croutons);
-  for (OpRef const x : data) bytes += bytes_in_vtcm(c, c.outdef(x), croutons);
+  bool in_place = axis < 4;
+  double bytes = room_of(c, join).bytes(c.config);
+  for (OpRef const& x : data) {
+    Room const room = room_of(c, x);
+    bytes += room.bytes(c.config);
+    for (uint32_t i = 0; i < 4; ++i) {
+      bool const others_follow = i == axis && &x != &data.back();
+      uint32_t const end = others_follow ? room.def.max_sizes[i] : 0;
+      in_place &= (room.first[i] | end) % largest_blocks[i] == 0;
+    }
+  }
   return in_place || bytes <= c.config.vtcm_size;
-}
-
-// Whether a join and its inputs together fill VTCM.
-bool concat_exceeds_vtcm(Context c, OpRef join) {
-  OpDef const& op = c.opdef(join);
-  uint32_t const rows = c.config.tile_height, columns = rows / std::max(element_size(op.output.dtype), 1u);
-  double bytes = tiled_bytes(op.output, {1, rows, columns, 32});
-  for (OpRef const x : data_of(op)) bytes += tiled_bytes(c.outdef(x), {1, rows, columns, 32});
-  return bytes >= c.config.vtcm_size;
 }
 
 // ---- The rules
@@ -171,7 +154,7 @@ void fewer_joins() {
                      same_shape("A", "In") && same_shape("B", "In") && same_shape("C", "In") &&
                      SAME_ENCODING("A", "B") && SAME_ENCODING("A", "C");
   rule(2000, Op("Concat", "Axis", product("A"), product("B"), product("C")),
-       alike && CONST_INT("Axis", 0) == 3 && PRED(concat_exceeds_vtcm, "*"),
+       alike && CONST_INT("Axis", 0) == 3 && !fits_vtcm({{"*"}}, 2),
        Op("ForceFormat_Flat", Op("Mul_flat", typed("A", Op("Concat", "Axis", "A", "B", "C")),
                                  typed("In", Op("Tile_depth_thrice", "In")))));
 }
@@ -185,8 +168,7 @@ void hoist_move_over_concat(int priority, Moves const& moves) {
   };
   Tree const join = OpV("Concat", "Axis", "First");
   Tree const in_vtcm = OP_ITER(Op("Concat", "Axis"), "I", 1, N_INPUTS("*"), INPUT(INPUT("*", START("I")), 0));
-  Cond const fits =
-      fits_vtcm({{"*", moves}, {"*", moves}}) && (!moves.blocked || PRED(fits_beside_inputs, "*"));
+  Cond const fits = fits_vtcm({{"*", moves}}, 2) && (!moves.blocked || PRED(fits_beside_inputs, "*"));
   rule(priority, join,
        PRED(from_vtcm, "*") && fits && works({.op = join, .data = {"First"}, .operands = moves}),
        Op(moves.out_of, in_vtcm));
@@ -227,18 +209,15 @@ void windows() {
        same_shape("In", "Size") && same_shape("In", "*") && from_the_start && can_stand_for("In", "*"), "In");
 
   // On every band of rows, where it is too large for VTCM.
-  auto const too_large = [](Context c, OpRef x) {
-    return tiled_bytes(c.outdef(x), {1, 1, 1, 32}) > c.config.vtcm_size;
-  };
   auto const all_of = [](int axis) {
     return DIM("Before", axis) == 0 && DIM("Start", axis) == 0 && DIM("Size", axis) == DIM("Join", axis);
   };
   Tree const band = gen_Shape(DIM("*", 0), DIM(each_input(), 1), DIM("*", 2), DIM("*", 3));
   Tree const part_of_band = Op("SlicePad_shape", each_input(), "Before", "Start", band, "Value");
-  rule(4000, Op("SlicePad_shape", any_join(), window),
-       PRED(too_large, "*") && CONST_INT("Axis", 0) == 1 && all_of(1) && all_of(3) &&
-           PRED(only_copies, "Join"),
-       joined(shaped(band, typed(each_input(), part_of_band))));
+  rule(
+      4000, Op("SlicePad_shape", any_join(), window),
+      !fits_vtcm({{"*"}}) && CONST_INT("Axis", 0) == 1 && all_of(1) && all_of(3) && PRED(only_copies, "Join"),
+      joined(shaped(band, typed(each_input(), part_of_band))));
 }
 
 // Joins of channels, in bands of rows. Another name keeps a join apart until it is cut.
@@ -263,13 +242,13 @@ void bands() {
 
   // Of a resized image; in columns too, where a band is still large.
   split(2008, Op("Concat", "Axis", LET("First", Op("ResizeBilinear_slice", "In", "H", "W")), "Second"), 1,
-        TILE_HEIGHT, {"First", "Second"}, of_two("*") && exceeds_vtcm(1), "Concat.h");
-  split(2009, Op("Concat.h", "Axis", two), 2, 32, {"First", "Second"}, of_two("*") && exceeds_vtcm(3),
+        TILE_HEIGHT, {"First", "Second"}, of_two("*") && !fits_vtcm({{"*"}}), "Concat.h");
+  split(2009, Op("Concat.h", "Axis", two), 2, 32, {"First", "Second"}, of_two("*") && !fits_vtcm({{"*"}}, 3),
         "Concat");
   rule(2010, Op("Concat.h", "Axis", two), ALWAYS, Op("Concat", "Axis", two));
 
   split(2008, Op("Concat", "Axis", three), 1, TILE_HEIGHT, {"First", "Second", "Third"},
-        few_of_three("*") && PRED(more_elements_than_vtcm, "*"));
+        few_of_three("*") && !fits_vtcm({{.x = "*", .type = QUint8}}));
   split(2008, Op("Concat", "Axis", first_input, second_join), 1, TILE_HEIGHT, {"First", "Second"},
         few_of_two("*"));
 

@@ -84,7 +84,7 @@ void packs() {
 
 // Whether a join of rows, each input as large as the first, is too much at once.
 bool exceeds_vtcm(Context c, std::span<OpRef const> inputs, OutputDef const& joined) {
-  auto const bytes = [](OutputDef const& d) { return tiled_bytes(d, {1, 8, 8, 32}); };
+  auto const bytes = [&](OutputDef const& d) { return Room{d}.bytes(c.config); };
   return bytes(c.outdef(inputs[0])) * double(inputs.size()) + bytes(joined) > c.config.vtcm_size;
 }
 

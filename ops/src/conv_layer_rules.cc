@@ -151,6 +151,23 @@ Cond takes(DType activations) {
 
 // ---- The chain
 
+// A window that begins inside its blocks takes more of them than a copy. Where only that has room, it is
+// made.
+void copy_windows() {
+  Tree const copy = like("Activations", Op("AlignedSlice", "Activations", gen_Shape(0, 0, 0, 0)));
+  auto const copied = [&](Tree const& layer, LayerPart part) {
+    Cond const fits = fits_unit(part);
+    part.copied = true;
+    rule(3999, layer,
+         has_unsigned_codes("Activations") && covered("Activations") && (strides_are(1) || strides_are(2)) &&
+             !fits && fits_unit(part),
+         with(layer, "Activations", copy));
+  };
+  copied(Op("ConvLayer_valid", layer_operands), {});
+  copied(Op("ConvLayer_valid.dilated", layer_operands, "Dilation"), dilated_part());
+  copied(Op("DepthwiseConvLayer_valid", layer_operands), depthwise_part());
+}
+
 void into_the_chain() {
   Tree const conv = Op("ConvLayer_valid", layer_operands);
   auto const next = [](char const* name) {
@@ -158,7 +175,7 @@ void into_the_chain() {
   };
   auto const filter_below = [](Size rows, Size columns) { return height < rows && width < columns; };
   Tree const on = next("ConvLayer_valid.opt.tmp");
-  Cond const fits = covered("Activations") && meets_channels && fits_matrix_unit();
+  Cond const fits = covered("Activations") && meets_channels && fits_unit();
   Cond const bytes = takes(QUint8) && fits &&
                      ((strides_are(1) && filter_below(9, 9)) || (strides_are(2) && filter_below(17, 17)));
   Cond const worth_it =
@@ -175,7 +192,8 @@ void into_the_chain() {
            covered("Activations") && (width > 8 || height > 8),
        Op("ConvLayer_valid.dilated", layer_operands, gen_ConstMat_i32(1, {1, 1})));
   rule(4000, Op("ConvLayer_stride2", layer_operands),
-       (takes(QUint8) && filter_below(17, 17)) || (takes(QUInt16) && filter_below(17, 9)),
+       fits_unit(part_of_phases()) &&
+           ((takes(QUint8) && filter_below(17, 17)) || (takes(QUInt16) && filter_below(17, 9))),
        next("ConvLayer_stride2.opt.tmp"));
 }
 
@@ -213,7 +231,9 @@ void dilated_layers() {
   Tree const conv = Op("ConvLayer_valid.dilated", layer_operands, "Dilation");
   constexpr uint32_t most_taps = 63;  // of rows and columns together
   for (DType const type : {QUint8, QUInt16})
-    rule(4000, conv, takes(type) && strides_are(1) && height + width <= most_taps && meets_channels,
+    rule(4000, conv,
+         takes(type) && strides_are(1) && height + width <= most_taps && meets_channels &&
+             fits_unit(dilated_part()),
          Op("DilatedConvLayer_valid.opt.tmp", "Activations", "Weights", "Bias", weight_scale(), "Scale",
             "Dilation"));
   Tree const weights = signed_weights("DilatedConvLayer.opt.convert_weights_to_signed", filled(depth));
@@ -256,31 +276,6 @@ void kernels_by_stride() {
 
 // ---- Around it
 
-// With 16 bits and stride 2 the phases can be too large for VTCM, where the image was not: it is cut along
-// its width.
-void columns_with_stride_2() {
-  Size const bytes = ELEMENTSIZE("*"), rows = ROUNDUP(DIM("Activations", 1), 8);
-  Size const fixed =
-      ROUNDUP(height * width * depth * outputs, 2048) + DIM("Activations", 3) * rows * ROUNDUP(width, 8);
-  Size const column =
-      rows * bytes * filled(DIM("Activations", 3)) + filled(DIM("*", 3)) * bytes * ROUNDUP(DIM("*", 1), 8);
-  // Where nothing is left this wraps, and the piece is longer than any image.
-  Size const piece = MAX(8, ROUNDUP((VTCM_SIZE * 7 / 8 - fixed) / (4 * column), 8));
-  Size const phases = 4 * DIM("Activations", 0) * ROUNDUP((DIM("Activations", 1) + 1) / 2, 8) *
-                      ROUNDUP((DIM("Activations", 2) + 1 + width % 2) / 2, 8 / ELEMENTSIZE("Activations")) *
-                      filled(DIM("Activations", 3)) * ELEMENTSIZE("Activations");
-  Tree const read =
-      AUTOSPLIT_SLICE("Activations", gen_Shape(0, 0, DIM("Stride", 2) * START("I"), 0),
-                      gen_Shape(DIM("Activations", 0), DIM("Activations", 1),
-                                DIM("Stride", 2) * (SIZE("I") - 1) + width, DIM("Activations", 3)));
-  rule(2009, Op("ConvLayer_valid", layer_operands),
-       DTYPE("Activations") == QUInt16 && DTYPE("Weights") == QUint8 && strides_are(2) && height > 1 &&
-           height < 17 && width > 1 && width < 9 && depth <= 28 && DIM("Activations", 3) >= 1 &&
-           (height * width * depth <= 32 || DIM("Activations", 3) > 4 || outputs < 1) &&
-           piece < DIM("*", 2) && VTCM_SIZE / 2 < phases,
-       AUTOSPLIT(2, "I", piece, Op("ConvLayer_valid", read, "Weights", "Stride", "Bias", "Scale")));
-}
-
 void moves() {
   pull_in(4010, {.op = Op("ConvLayer_SpaceToDepth_stride2", "Act", "fw"),
                  .data = {"Act"},
@@ -302,20 +297,43 @@ Cond covered(Ref const& image) {
   return along(1) && along(2);
 }
 
-Cond fits_matrix_unit() {
-  Size const images = DIM("Activations", 0), rows = DIM("Activations", 1), columns = DIM("Activations", 2);
-  Resident const flat = {"Activations", flats}, image = {"Activations"}, result = {"*"};
-  Resident const phases = {
-      "Activations", croutons, {images, (rows + 1) / 2, columns / 2 + 1, 4 * filled(channels)}};
-  Resident const weights = {"Weights", flats, {height, width, filled(depth), filled(outputs)}};
-  Resident const scales_and_biases = {"Bias", flats, {1, 1, 2, filled(outputs)}, Int32};
-  // The constants stay there for all pieces of the layer.
-  auto const step = [&](Resident const& from, Resident const& to) {
-    return fits_vtcm({weights, scales_and_biases, from, to});
+Cond fits_unit(LayerPart const& p, uint32_t parts) {
+  auto const read = [](int axis, Size n, LayerPart::Window const& w) {
+    return IF(n < DIM("*", axis), (n - 1) * w.stride + w.reach, DIM("Activations", axis));
   };
-  return step(flat, image) && ((!strides_are(2) && step(image, result)) ||
-                               (strides_are(2) && step(image, phases) && step(phases, result)));
+  Size const images = DIM("Activations", 0), h = read(1, p.rows, p.down), w = read(2, p.columns, p.across),
+             seen = filled(IF(p.own_channels, p.channels, channels)), made = filled(p.channels);
+  Ex<DType> const type = DTYPE("Activations");
+  Resident const image = {p.copied ? "*" : "Activations", croutons, {images, h, w, seen}, type};
+  Resident const result = {"*", croutons, {images, p.rows, p.columns, made}};
+  Resident const weights = {
+      "Weights", flats, {height, ROUNDUP(width, p.depthwise ? 4 : 1), p.depthwise ? 1 : filled(depth), made}};
+  Resident const scales_and_biases = {"Bias", flats, {1, 1, 2, made}, Int32};
+  // The matrix unit reads as many phases as the filter has with stride 2. Large depthwise filters read the
+  // image in another order.
+  Cond const in_phases = p.down.stride == 2 && p.across.stride == 2,
+             rearranged = p.depthwise ? height > 3 || width > 3 : in_phases;
+  Size const phases = IF(height > 1, 2, 1) * IF(width > 1, 2, 1);
+  Resident between = {"*", croutons, {images, h, w, seen}, type};
+  if (!p.depthwise) between.size = {images, (h + 1) / 2, w / 2 + 1, phases * seen};
+
+  auto const step = [&](Resident const& from, Resident const& to, uint32_t n) {
+    std::vector<Resident> all = {weights, scales_and_biases};
+    for (; n != 0; --n) all.insert(all.end(), {from, to});
+    return fits_vtcm(all);
+  };
+  return (!rearranged && step(image, result, parts)) ||
+         (rearranged && step(image, between, 1) && step(between, result, parts));
 }
+
+LayerPart dilated_part() {
+  auto const reach = [](Size taps, int i) { return (taps - 1) * CONST_INT("Dilation", i) + 1; };
+  return {.down = {reach(height, 0), 1}, .across = {reach(width, 1), 1}};
+}
+LayerPart part_of_phases() {
+  return {.down = {(height + 1) / 2, 1}, .across = {(width + 1) / 2, 1}, .own_channels = false};
+}
+LayerPart depthwise_part() { return {.own_channels = true, .depthwise = true}; }
 
 Tree on_matrix_unit(std::string_view op, Tree image, Tree scales, Trees const& further) {
   return Op(op, through(croutons.into, image), through("ConvLayer.opt.weights_to_vtcm", "Weights"),
@@ -349,7 +367,7 @@ Tree image_in_phases() {
 }
 
 void conv_layer_rules() {
-  columns_with_stride_2();
+  copy_windows();
   into_the_chain();
   through_the_chain();
   dilated_layers();

@@ -62,6 +62,21 @@ void joined_layers() {
           repeated("Scale")));
 }
 
+// Other layers run in main memory, and need no room in VTCM.
+Cond const for_vector_unit = has_unsigned_codes("Activations") && (strides_are(1) || strides_are(2));
+
+// So many output channels of a band, or of more rows.
+LayerPart band(uint32_t n, LayerPart part = {}, Size rows = TILE_HEIGHT) {
+  part.rows = MIN(part.rows, rows);
+  part.channels = MIN(part.channels, n);
+  return part;
+}
+// How many are made at once: VTCM has room for the next band too.
+Size at_once(LayerPart const& part = {}, Size rows = TILE_HEIGHT) {
+  auto const fits = [&](uint32_t n) { return fits_unit(band(n, part, rows), 2); };
+  return IF(fits(256), 256, IF(fits(128), 128, IF(fits(64), 64, 32)));
+}
+
 // ---- Strides
 
 void strides() {
@@ -94,12 +109,9 @@ void strides() {
   Tree const phases =
       Op("ConvLayer_SpaceToDepth_stride2", "Activations", gen_ShapeOf("Weights"), gen_ShapeOf("Activations"));
   // Where half of VTCM is too small for a band of phases, or for weights, an ordinary layer is cut finer.
-  Size const band = ELEMENTSIZE("Activations") * ROUNDUP(8 + height / 2, 8) * ROUNDUP(columns / 2 + 1, 8) *
-                    4 * ROUNDUP(channels, 32);
-  Size const fewest_weights = height * width * ROUNDUP(channels, 32) * 32;
   rule(2002, conv,
        height > 1 && width > 1 && channels > 31 && is(2, 2) && !half_floats && sees_all_channels &&
-           covered("Activations") && MAX(band, fewest_weights) < VTCM_SIZE / 2,
+           covered("Activations") && DIM("*", 1) > TILE_HEIGHT && fits_unit(band(32), 2),
        Op("ConvLayer_stride2",
           op("Activations",
              gen_Shape(images, (1 + rows) / 2, (1 + columns + width % 2) / 2, 4 * ROUNDUP(channels, 32)),
@@ -112,58 +124,33 @@ void strides() {
 
 // ---- Pieces
 
-// How many output channels fit into half of VTCM, with the rows that a band of 8 reads and writes.
-struct Band {
-  Size input_bytes;   // of its input, for each output channel or together
-  bool own_channels;  // each output channel reads its own
-  Size columns_written = DIM("*", 2), bytes = ELEMENTSIZE("*");
-
-  Size channels() const {
-    auto const fits = [this](uint32_t n) {
-      Size const weights = height * width * depth * MIN(n, outputs);
-      Size const input = own_channels ? input_bytes * n : input_bytes;
-      return VTCM_SIZE / 2 > weights + input + bytes * 8 * ROUNDUP(columns_written, 8) * n;
-    };
-    return IF(fits(256), 256, IF(fits(128), 128, IF(fits(64), 64, 32)));
-  }
-};
-Size const input_column = ELEMENTSIZE("Activations") * ROUNDUP(7 + height, 8) * ROUNDUP(columns, 8);
-Size const at_once = Band{input_column * ROUNDUP(channels, 32), false}.channels();
-
-// How many channels of a whole image fit into half of VTCM.
-Size whole_planes(Ref x) {
-  Size const plane = ELEMENTSIZE(x) * ROUNDUP(DIM(x, 1), 8) * ROUNDUP(DIM(x, 2), 8);
-  return ROUNDUP(MAX(1, VTCM_SIZE / 2 / plane), 32);
-}
-
 void cut_into_images() {
   for (char const* const name : {"ConvLayer_stride2", "ConvLayer_valid", "ConvLayer_valid_relu",
                                  "ConvLayer_valid_relu6", "ConvLayer_valid.split.tmp"})
     split(2003, Op(name, layer_operands), 0, 1, {"Activations"});
+  for (char const* const name : {"DepthwiseConvLayer_valid", "DepthwiseConvLayer_valid_relu"})
+    split(2003, Op(name, layer_operands), 0, 1, {"Activations"},
+          for_vector_unit && !fits_unit(band(32, depthwise_part())));
   split(2003, dilated, 0, 1, {"Activations"});
   split(2003, Op("ConvLayer_SpaceToDepth_stride2", "A", "Filter", "Image"), 0, 1, {"A"});
 }
 
 void cut_into_channels() {
-  std::vector<Cut> const of_outputs = {"Weights", "Bias", "Scale"};
-  for (char const* const name : {"ConvLayer_valid_relu", "ConvLayer_valid_relu6"})
-    split(2004, Op(name, layer_operands), 3, at_once, of_outputs, !half_floats && sees_all_channels);
-  split(2004, Op("ConvLayer_stride2", layer_operands), 3, at_once, of_outputs);
-  split(2005, Op("ConvLayer_valid", layer_operands), 3, at_once, of_outputs,
-        !half_floats && sees_all_channels);
-  split(2005, Op("ConvLayer_valid", layer_operands), 3, Band{input_column, true}.channels(),
-        {"Activations", "Weights", "Bias", "Scale"}, !sees_all_channels);
-
-  split(2005, dilated, 3, at_once, of_outputs, sees_all_channels);
-  split(2004, dilated, 3, Band{input_column, true}.channels(), {"Activations", "Weights", "Bias", "Scale"},
-        !sees_all_channels);
-
-  Size const strided_column =
-      ELEMENTSIZE("Activations") * ROUNDUP(7 * DIM("Stride", 1) + height, 8) * ROUNDUP(columns, 8);
+  auto const cut = [](char const* name, Trees const& more, LayerPart const& part, Cond when) {
+    Tree const layer = Op(name, layer_operands, more);
+    split(2005, layer, 3, at_once(part), {"Weights", "Bias", "Scale"}, when && sees_all_channels);
+    split(2005, layer, 3, at_once(part), {"Activations", "Weights", "Bias", "Scale"},
+          when && !sees_all_channels);
+  };
+  for (char const* const name : {"ConvLayer_valid", "ConvLayer_valid_relu", "ConvLayer_valid_relu6"})
+    cut(name, {}, {}, !half_floats);
+  cut("ConvLayer_valid.dilated", list("Dilation"), dilated_part(), ALWAYS);
+  split(2004, Op("ConvLayer_stride2", layer_operands), 3, at_once(part_of_phases()),
+        {"Weights", "Bias", "Scale"});
   for (char const* const name : {"DepthwiseConvLayer_valid", "DepthwiseConvLayer_valid_relu"})
-    split(2005, Op(name, layer_operands), 3, Band{strided_column, true}.channels(),
+    split(2005, Op(name, layer_operands), 3, at_once(depthwise_part()),
           {"Activations", {"Weights", CHANGEDIM_SLICE("Weights", "I", 2)}, "Bias", "Scale"},
-          has_type("Activations", {QUint8, QUInt16}) && outputs == 1);
+          for_vector_unit && outputs == 1);
 
   // 32 channels of the image are 128 of its phases.
   Tree const slice = AUTOSPLIT_SLICE(
@@ -178,12 +165,11 @@ void cut_for_means() {
   rule(2001, Op("AvgPool_valid", Op("Pad_shape", conv, "Before", "Padded"), "Window", "Step", "count_pad"),
        DIM("*", 1) == 1 && DIM("*", 2) == 1 && DIM("Window", 1) == DIM("Conv", 1) &&
            DIM("Window", 2) == DIM("Conv", 2) && DIM("Padded", 1) == DIM("Conv", 1) &&
-           DIM("Padded", 2) == DIM("Conv", 2) && DIM("Conv", 3) > whole_planes("Conv") && sees_all_channels,
+           DIM("Padded", 2) == DIM("Conv", 2) && sees_all_channels,
        Op("AvgPool_valid", like("Conv", Op("ConvLayer_valid.split.tmp", layer_operands)), "Window", "Step",
           "count_pad"));
   Tree const cut = Op("ConvLayer_valid.split.tmp", layer_operands);
-  split(2005, cut, 3, MIN(at_once, whole_planes("*")), {"Weights", "Bias", "Scale"}, ALWAYS,
-        "ConvLayer_valid");
+  split(2005, cut, 3, at_once({}, DIM("*", 1)), {"Weights", "Bias", "Scale"}, ALWAYS, "ConvLayer_valid");
   rule(2006, cut, ALWAYS, Op("ConvLayer_valid", layer_operands));
 }
 
@@ -195,9 +181,7 @@ Tree const rows_read =
 void cut_for_outputs() {
   Tree const conv = LET("Conv", Op("ConvLayer_valid", layer_operands)),
              marked = Op("ConvLayer_valid_split_depth", layer_operands);
-  Size const pieces =
-      Band{input_column * ROUNDUP(channels, 32), false, 0, 0}.channels();  // nothing is written
-  rule(2004, Op("*Output", conv, "sel"), outputs > pieces && !half_floats && sees_all_channels,
+  rule(2004, Op("*Output", conv, "sel"), !half_floats && sees_all_channels,
        Op("*Output", like("Conv", marked), "sel"));
   split(2004, marked, 1, TILE_HEIGHT, {{"Activations", rows_read}}, covered("Activations"));
   rule(2005, marked, ALWAYS, Op("ConvLayer_valid", layer_operands));
@@ -226,28 +210,38 @@ void cut_into_rows() {
         {{"A", AUTOSPLIT_SLICE("A", from(first), two_for_one)}});
 }
 
+// Where the pixels under a filter lie further apart than a piece is long, it sees none of those between them.
+// The others are joined, and the gaps become as long as the piece.
+void leave_out_gaps(int axis) {
+  Size const n = DIM("*", axis), taps = DIM("Weights", axis - 1);
+  Int const gap = CONST_INT("Dilation", axis - 1);
+  auto const from = [=](int i) { return i == axis ? START("I") * gap : Int(0); };
+  Tree const seen =
+      AUTOSPLIT_SLICE("Activations", gen_Shape(0, from(1), from(2), 0), resized("Activations", {{axis, n}}));
+  Tree const joined = OP_ITER(Op("Concat", gen_ConstScalar_i32(axis)), "I", 0, INT(taps), seen);
+  auto const left = [=](int i) { return i == axis ? INT(n) : CONST_INT("Dilation", i - 1); };
+  rule(2008 + axis, dilated,
+       has_unsigned_codes("Activations") && covered("Activations") && gap > INT(n) && taps > 1 &&
+           !fits_unit(dilated_part()),
+       Op("ConvLayer_valid.dilated",
+          typed("Activations", shaped(resized("Activations", {{axis, n * taps}}), joined)), "Weights",
+          "Stride", "Bias", "Scale", gen_ConstMat_i32(1, {left(1), left(2)})));
+}
+
+// A band that VTCM has no room for is halved until it has.
 void cut_into_columns() {
-  Size const fixed =
-      ROUNDUP(height * width * depth * outputs, 2048) + ROUNDUP(rows, 8) * channels * ROUNDUP(width, 8);
-  Size const column = ELEMENTSIZE("*") * (ROUNDUP(DIM("*", 3), 32) * ROUNDUP(DIM("*", 1), 8) +
-                                          ROUNDUP(rows, 8) * ROUNDUP(channels, 32));
-  // Where nothing is left this wraps, and the piece is longer than any image.
-  Size const stride = MAX(DIM("Stride", 2), 1);
-  Size const piece = MAX(8, ROUNDUP((VTCM_SIZE * 7 / 8 - fixed) / (4 * column * stride), 8));
-  Size const bytes = ELEMENTSIZE("Activations");
-  Size const image = images * ROUNDUP(rows, 8) * ROUNDUP(columns, 8 / bytes) * ROUNDUP(channels, 32) * bytes;
-  // Floats stay in main memory.
-  Cond const too_large = image > UINT(0.75f * FLOAT(VTCM_SIZE)) || (bytes < 4 && !fits_matrix_unit());
-  auto const cut = [&](Tree const& op, Size width_of_filter) {
-    Tree const columns_read =
-        AUTOSPLIT_SLICE("Activations", gen_Shape(0, 0, START("I") * stride, 0),
-                        gen_Shape(images, rows, (SIZE("I") - 1) * stride + width_of_filter, channels));
-    split(2009, op, 2, piece, {{"Activations", columns_read}}, too_large && covered("Activations"));
+  auto const cut = [](Tree const& layer, LayerPart const& part) {
+    auto const& [reach, stride] = part.across;
+    Tree const seen = AUTOSPLIT_SLICE("Activations", gen_Shape(0, 0, START("I") * stride, 0),
+                                      gen_Shape(images, rows, (SIZE("I") - 1) * stride + reach, channels));
+    halve(2009, layer, 2, {{"Activations", seen}},
+          fits_unit(part) || !has_unsigned_codes("Activations") || !covered("Activations") ||
+              (part.depthwise && !for_vector_unit));
   };
-  for (char const* const name :
-       {"ConvLayer_valid", "DepthwiseConvLayer_valid", "DepthwiseConvLayer_valid_relu"})
-    cut(Op(name, layer_operands), width);
-  cut(dilated, (width - 1) * CONST_INT("Dilation", 1) + 1);
+  cut(Op("ConvLayer_valid", layer_operands), {});
+  cut(dilated, dilated_part());
+  for (char const* const name : {"DepthwiseConvLayer_valid", "DepthwiseConvLayer_valid_relu"})
+    cut(Op(name, layer_operands), depthwise_part());
 }
 
 }  // namespace
@@ -261,6 +255,7 @@ void conv_piece_rules() {
   cut_into_channels();
   cut_into_rows();
   cut_into_columns();
+  for (int const axis : {1, 2}) leave_out_gaps(axis);
 }
 
 }  // namespace rules

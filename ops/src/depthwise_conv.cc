@@ -266,7 +266,7 @@ void into_the_chain() {
   Cond const odd_or_square = DTYPE("Activations") == QUint8 || height == width;
   Cond const takes = codes && DTYPE("*") == DTYPE("Activations") && (strides_are(1) || strides_are(2)) &&
                      height >= 3 && height <= 7 && width >= 3 && width <= 7 && one_filter && odd_or_square &&
-                     suits_vector_unit;
+                     suits_vector_unit && fits_unit(depthwise_part());
   Tree const layer = Op("DepthwiseConvLayer_valid", layer_operands),
              with_relu = Op("DepthwiseConvLayer_valid_relu", layer_operands);
   Tree const on =

@@ -157,12 +157,9 @@ void fully_connected() {
   split(1002, rows, 3, 32, {{"Weights", CHANGEDIM_SLICE("Weights", "I", 2)}, "Bias"},
         half_floats("Input", "Weights") && DIM("Weights", 2) * DIM("Weights", 3) > most_half_floats);
   rule(1003, rows, half_floats("Input", "Weights"), as_convolution);
-  Size const in_croutons = DIM("Input", 0) * ROUNDUP(DIM("Input", 1), TILE_HEIGHT) *
-                           ROUNDUP(DIM("Input", 2), TILE_HEIGHT / ELEMENTSIZE("Input")) *
-                           ROUNDUP(DIM("Input", 3), 32);
   rule(1003, rows,
        DTYPE("Input") == DTYPE("*") && has_unsigned_codes("*") && DTYPE("Weights") == QUint8 &&
-           in_croutons < VTCM_SIZE / 2,
+           fits_vtcm({{"Input"}}, 2),
        as_convolution, when_short_conv);
 
   Tree const fine_bias = shaped(

@@ -331,9 +331,9 @@ void matmul_opt_rules() {
     rule(2002, product, taken() && DIM("*", 3) % 32 != 0,
          Op("Slice_shape", shaped(gen_Shape(1, 1, DIM("Input", 2), ROUNDUP(outputs, 32)), product),
             gen_Shape(0, 0, 0, 0), gen_Shape(1, 1, DIM("Input", 2), outputs)));
-    if (biased)
-      split(2005, product, 3, IF(DIM("Input", 3) <= 4096, 128, 32),
-            {{"Weights", CHANGEDIM_SLICE("Weights", "I", 2)}, "Bias"}, taken());
+    std::vector<Cut> cuts = {{"Weights", CHANGEDIM_SLICE("Weights", "I", 2)}};
+    if (biased) cuts.push_back("Bias");
+    split(2005, product, 3, IF(DIM("Input", 3) <= 4096, 128, 32), cuts, taken());
 
     // It runs where its activations are.
     Cond const fits = taken() && DTYPE("*") != QInt32 && 4 * DIM("*", 2) * DIM("*", 3) <= VTCM_SIZE / 2 &&

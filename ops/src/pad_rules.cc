@@ -202,9 +202,10 @@ void pad_flat_tensors_in_vtcm() {
       DIM("In", 1) >= DIM("*", 1) + DIM("Start", 1);
   push_out(4020, {.op = pad, .data = {"In"}, .operands = flats, .when = !cuts_rows});
 
-  // Rows of one image follow each other: nothing is copied.
+  // Rows of one image follow each other: nothing is copied. But what lends its memory never leaves VTCM.
   rule(4020, with(pad, "In", Op(flats.out_of, "In")),
-       cuts_rows && DIM("In", 0) == 1 && has_type("*", {Int32, QUint8, QUInt16, Float16}),
+       cuts_rows && DIM("In", 0) == 1 && has_type("*", {Int32, QUint8, QUInt16, Float16}) &&
+           fits_vtcm({{"In", flats}}, 4),
        Op(flats.out_of, Op("Slice_inplace.tcm", "In", "Start", "Out")));
 }
 

@@ -90,13 +90,6 @@ namespace rules {
 
 namespace {
 
-// Whether the output takes more than half of VTCM, in bands of so many rows and columns.
-Cond is_large(Size rows, Size columns) {
-  return [=, all = Ref("*")](Context c) {
-    return 2 * tiled_bytes(c.outdef(all(c)), {1, rows(c), columns(c), 32}) > c.config.vtcm_size;
-  };
-}
-
 void lower_front_end() {
   for (Tree const& named :
        {Op("TKA_Reshape", "In"), Op("TKA_Squeeze", "In"), Op("TKA_ExpandDims", "In", "Axis")}) {
@@ -154,7 +147,7 @@ void in_pieces() {
   // Rows that become columns.
   split(2005, reshape, 2, TILE_HEIGHT, {Cut("In", CHANGEDIM_SLICE("In", "I", 1))},
         in(0) == out(0) * out(1) && in(1) == out(2) && out(3) == in(2) * in(3) && in(1) >= 2 * TILE_HEIGHT &&
-            is_large(TILE_HEIGHT, 1));
+            !fits_vtcm({{"*"}}, 2));
   // Images that become rows.
   rule(2005, reshape, in(0) == out(1) && out(0) == 1 && in(0) > 1, Op("Reshape.b2h", "In"));
   split(2006, Op("Reshape.b2h", "In"), 1, 1, {Cut("In", CHANGEDIM_SLICE("In", "I", 0))});
@@ -163,7 +156,7 @@ void in_pieces() {
                                     gen_Shape(1, SIZE("I") / in(2), in(2), in(3)));
   split(2005, reshape, 2, in(2) * TILE_HEIGHT, {Cut("In", rows)},
         in(0) == 1 && out(0) == 1 && out(1) == 1 && out(2) == in(1) * in(2) && in(1) > TILE_HEIGHT &&
-            out(3) >= 256 && is_large(8, 8),
+            out(3) >= 256 && !fits_vtcm({{"*"}}, 2),
         "Reshape.tmp");
   for (char const* const name : {"Reshape.b2h", "Reshape.tmp"}) rule(2007, Op(name, "In"), ALWAYS, reshape);
 }

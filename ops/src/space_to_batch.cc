@@ -77,10 +77,9 @@ void space_to_batch_rules() {
   Size const rows = block_rows("bsize"), columns = block_columns("bsize");
   Tree const band =
       AUTOSPLIT_SLICE("In", gen_Shape(0, START("I") * rows, 0, 0), resized("In", {{1, SIZE("I") * rows}}));
-  Size const elements = ROUNDUP(DIM("*", 3), 32) * DIM("*", 0) * ROUNDUP(DIM("*", 1), 8) * DIM("*", 2);
   split(2014, opt, 1, TILE_HEIGHT, {{"In", band}},
         TILE_HEIGHT > 0 && DIM("*", 1) == DIM("In", 1) / rows && DIM("*", 2) == DIM("In", 2) / columns &&
-            (elements >= VTCM_SIZE || !fits_vtcm({{"In"}, {"*"}})));
+            !fits_vtcm({{"In"}, {"*"}}));
 
   runs_in_vtcm({.op = opt, .data = {"In"}});
 }

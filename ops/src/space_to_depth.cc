@@ -47,11 +47,8 @@ void space_to_depth_rules() {
                            resized("In", {{axis, SIZE("I") * step}}));
   };
   split(2004, to_depth, 1, TILE_HEIGHT, {{"In", piece(1, rows)}}, DIM("*", 1) == DIM("In", 1) / rows);
-  Size const bytes = DIM("*", 0) * ROUNDUP(DIM("*", 1), TILE_HEIGHT) *
-                     ROUNDUP(DIM("*", 2), TILE_HEIGHT / ELEMENTSIZE("*")) * ROUNDUP(DIM("*", 3), 32) *
-                     ELEMENTSIZE("In");
-  split(2005, to_depth, 2, 32, {{"In", piece(2, columns)}},
-        DIM("*", 2) == DIM("In", 2) / columns && VTCM_SIZE / 2 < bytes);
+  halve(2005, to_depth, 2, {{"In", piece(2, columns)}},
+        DIM("*", 2) != DIM("In", 2) / columns || fits_vtcm({{"In", flats}, {"*"}}, 2));
 
   // What is left becomes a transpose, wherever the data are. Extents that don't fit are left to the op, which
   // says so.

@@ -38,38 +38,70 @@ void split(int priority, Tree op, int axis, Size size, std::vector<Cut> cuts, Co
   rule(priority, op, DIM("*", axis) > size && when, AUTOSPLIT(axis, "I", size, piece));
 }
 
+void halve(int priority, Tree op, int axis, std::vector<Cut> cuts, Cond fits) {
+  split(priority, op, axis, ROUNDUP((DIM("*", axis) + 1) / 2, 8), cuts, !fits);
+}
+
 // ---- Moves into VTCM
 
-double tiled_bytes(OutputDef const& d, std::array<uint32_t, 4> tile) {
-  double bytes = element_size(d.dtype);
-  for (size_t i = 0; i < tile.size(); ++i) {
-    double const step = std::max(tile[i], 1u);
-    bytes *= std::ceil(d.max_sizes[i] / step) * step;
-  }
-  return bytes;
-}
-
-double bytes_in_vtcm(Context c, OutputDef const& d, Moves const& as) {
+double Room::bytes(optim_config const& config) const {
+  uint32_t const element = element_size(def.dtype);
   auto const in_blocks = [&](LayoutDef const& l) {
-    return tiled_bytes(d, {l.extent(0), l.extent(1), l.extent(2), l.extent(3)});
+    double bytes = element;
+    for (int i = 0; i < 4; ++i) {
+      double const extent = l.extent(i);
+      bytes *= std::ceil((first[i] % l.extent(i) + double(def.max_sizes[i])) / extent) * extent;
+    }
+    return bytes;
   };
   if (!as.into) return 0;
-  if (as.blocked && element_size(d.dtype) == 1)
-    return in_blocks(c.config.disable_tall_croutons ? Ldefs::WideCrouton_8 : Ldefs::Crouton_8);
-  if (as.blocked) return in_blocks(element_size(d.dtype) == 2 ? Ldefs::Crouton_16 : Ldefs::Crouton_32);
-  return std::ceil(tiled_bytes(d, {1, 1, 1, 1}) / fa::unit_bytes) * fa::unit_bytes;
+  if (as.blocked && element == 1)
+    return in_blocks(config.disable_tall_croutons ? Ldefs::WideCrouton_8 : Ldefs::Crouton_8);
+  if (as.blocked) return in_blocks(element == 2 ? Ldefs::Crouton_16 : Ldefs::Crouton_32);
+  double bytes = element;
+  for (int i = 0; i < 4; ++i) bytes *= def.max_sizes[i];
+  return std::ceil(bytes / fa::unit_bytes) * fa::unit_bytes;
 }
 
-Cond fits_vtcm(std::vector<Resident> const& tensors) {
+// Where x begins, as long as blocks are only lent. Multiples of a block wrap to multiples of a block.
+static std::array<uint32_t, 4> first_in_blocks(Context c, OpRef x) {
+  struct Window {
+    pelk::string_tag_t op;
+    size_t before, start;  // the operands that say so; 0 where there is none
+  };
+  static auto const window = [](char const* name, size_t before, size_t start) {
+    return Window{pelk::make_opname(name), before, start};
+  };
+  static std::array const windows = {window("Slice_shape", 0, 1),
+                                     window("Pad_shape", 1, 0),
+                                     window("SlicePad_shape", 1, 2),
+                                     window("SlicePad_shape_inplace", 1, 2),
+                                     window("SlicePad_shape_inplace.tcm", 1, 2),
+                                     window(croutons.into, 0, 0),
+                                     window(croutons.out_of, 0, 0)};
+  OpDef const& op = c.opdef(x);
+  auto const w = std::ranges::find(windows, op.name, &Window::op);
+  if (w == windows.end() || op.inputs.size() <= std::max(w->before, w->start)) return {};
+  auto first = first_in_blocks(c, op.inputs[0]);
+  for (size_t i = 0; i < first.size(); ++i) {
+    auto const extent = [&](size_t k) { return k ? c.outdef(op.inputs[k]).max_sizes[i] : 0; };
+    first[i] += extent(w->start) - extent(w->before);
+  }
+  return first;
+}
+
+Room room_of(Context c, OpRef x, Moves const& as) { return {c.outdef(x), as, first_in_blocks(c, x)}; }
+
+Cond fits_vtcm(std::vector<Resident> const& tensors, uint32_t times) {
   return [=](Context c) {
     double bytes = 0;
     for (Resident const& t : tensors) {
-      OutputDef d = c.outdef(t.x(c));
-      if (t.type) d.dtype = (*t.type)(c);
-      for (size_t i = 0; i < t.size.size(); ++i) d.max_sizes.at(i) = t.size[i](c);
-      bytes += bytes_in_vtcm(c, d, t.as);
+      Room room = room_of(c, t.x(c), t.as);
+      if (t.type) room.def.dtype = (*t.type)(c);
+      for (size_t i = 0; i < t.size.size(); ++i) room.def.max_sizes.at(i) = t.size[i](c);
+      bytes += room.bytes(c.config);
     }
-    return bytes <= c.config.vtcm_size;
+    return bytes * times <= c.config.vtcm_size;
   };
 }
 
@@ -134,21 +166,21 @@ bool takes_types(Context c, VtcmForm const& form, Row const& row) {
 // Whether the op that is made fits, and each change of layout in front of it.
 bool fits(Context c, VtcmForm const& form, bool in_place) {
   static Tag const root = "*";
+  auto const bytes = [&](OpRef x, Moves const& as) { return room_of(c, x, as).bytes(c.config); };
   double data = 0, most = 0;
-  for (auto const& [x, found] : form.data) {
-    OutputDef const& d = c.outdef(c.lookup(x));
-    double const bytes = bytes_in_vtcm(c, d, form.operands);
-    data += bytes;
+  for (auto const& [tag, found] : form.data) {
+    OpRef const x = c.lookup(tag);
+    data += bytes(x, form.operands);
     if (found && found->blocked != form.operands.blocked)
-      most = std::max(most, bytes + bytes_in_vtcm(c, d, *found));
+      most = std::max(most, bytes(x, form.operands) + bytes(x, *found));
   }
-  for (Tag const x : form.fetched) data += bytes_in_vtcm(c, c.outdef(c.lookup(x)), form.operands);
+  for (Tag const x : form.fetched) data += bytes(c.lookup(x), form.operands);
   if (form.op.more) {
     OpDef const& op = c.opdef(c.lookup(form.op.tag.empty() ? root : form.op.tag));
     for (size_t i = form.op.operands().size(); i < op.inputs.size(); ++i)
-      data += bytes_in_vtcm(c, c.outdef(op.inputs[i]), form.operands);
+      data += bytes(op.inputs[i], form.operands);
   }
-  double const result = bytes_in_vtcm(c, c.outdef(c.lookup(root)), form.result);
+  double const result = bytes(c.lookup(root), form.result);
   most = std::max(most, in_place ? std::max(data, result) : data + result);
   return most <= c.config.vtcm_size;
 }

@@ -194,7 +194,7 @@ TEST(SlicesAndJoins, JoinsHappenInVtcmWhereTheyFit) {
 
   // A window that does not fit is taken of each band.
   Tree const wider = window(shaped(shape({1, 16, 8, 32}), join("x", "y")), {0, 0, 1, 0}, {}, {1, 16, 9, 32});
-  rewritten.vtcm_size = 16 * 9 * 32;
+  rewritten.vtcm_size = 16 * 16 * 32;  // in whole blocks
   EXPECT_TRUE(rewritten(wider, image(16, 9)).starts_with("SlicePad_shape(Concat("));
   --rewritten.vtcm_size;
   EXPECT_EQ(rewritten(wider, image(16, 9)),
