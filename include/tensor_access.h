@@ -141,14 +141,17 @@ inline int assign_reshaped(Tensor& out, Tensor const& in) {
 
 // ---- A few elements
 
-// n channels of a pixel, from `at` on, as real values; 2048 at most.
+// n channels of a pixel, from `at` on, as real values; 2048 at most. Those of a flat tensor lie side by side.
+inline bool lie_side_by_side(kernels::view const& v) { return v.order.flat() && v.every[3] == 1; }
 inline void read_channels(values const& v, coords at, uint32_t n, float* to) {
+  if (lie_side_by_side(v.at)) return v.codes->read_floats(to, v.at.at<void>(at), n);
   alignas(float) char codes[kernels::brick::most * 4];
   void* start = codes;
   copy(kernels::flat(&start, v.at.order.bytes, {1, 1, 1, n}), part(v.at, at, {1, 1, 1, n}));
   v.codes->read_floats(to, codes, n);
 }
 inline void write_channels(values const& v, coords at, uint32_t n, float const* from) {
+  if (lie_side_by_side(v.at)) return v.codes->write_floats(v.at.at<void>(at), from, n);
   alignas(float) char codes[kernels::brick::most * 4];
   void* start = codes;
   v.codes->write_floats(codes, from, n);

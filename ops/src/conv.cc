@@ -1,25 +1,28 @@
-// Convolutions in real numbers, element by element: what a network gets where no matrix op takes its types or
-// shapes, and what float networks run on.
+// Convolutions in real numbers: what a network gets where no matrix op takes its types or shapes, and what
+// float networks run on.
 //
-// All forms are one loop. 14 neighbouring pixels by 32 output channels are summed in registers; each sum adds
-// its products in the order of filter row, filter column, input channel, so it has the bits of the plain
-// loop.
+// All forms are one loop. The sums of some neighbouring pixels by 32 output channels stay in registers; each
+// adds its products in the order of filter row, filter column, input channel, so it has the bits of the plain
+// loop. Flat floats are read where they lie, all taps at once. What else there is becomes floats first, a few
+// channels of a tap at a time.
 #include "include/log.h"
 #include "include/op_unit.h"
 #include "internal_includes/conv_cost.h"
 #include "internal_includes/real_matrix.h"
+#include "kernels/float_conv.h"
 
 namespace {
 
-using f32x32 = kernels::x32<float>;
-constexpr uint32_t lanes = 32, tile_pixels = 14;
+using kernels::float_tile;
+constexpr uint32_t lanes = 32;  // channels of a group
 
 // The operands. Weights are [row, column, input channel, output channel], or the last two change places.
 struct Filter {
   values weights;
   std::optional<values> scale, bias;
-  float (*last)(float) = nullptr;  // what happens to each result
-  bool outputs_first = false;
+  bool outputs_first = false, depthwise = false;  // each output sees the input channel of its own number
+  bool rectified = false;                         // results are at least 0,
+  float most = INFINITY;                          // and then at most this
 
   uint32_t rows() const { return weights.at.size[0]; }
   uint32_t columns() const { return weights.at.size[1]; }
@@ -44,7 +47,7 @@ struct Plain {
 // The image of a layer of stride 2 holds its four phases side by side, for every 32 channels. Where the
 // filter has an odd width, the odd columns lie one pixel further right.
 struct Phases {
-  static constexpr uint32_t stride_h = 1, stride_w = 1;
+  static constexpr uint32_t stride_h = 1, stride_w = 1, dilation_h = 1, dilation_w = 1;
   bool odd_width;
   uint32_t channel(uint32_t c) const { return c / lanes * 4 * lanes + c % lanes; }
   Tap tap(uint32_t fh, uint32_t fw) const {
@@ -52,17 +55,19 @@ struct Phases {
   }
 };
 
-// Some elements as real numbers, in a buffer without gaps.
-template <uint32_t Most> struct RealBlock {
-  alignas(64) float x[Most + lanes];  // whole vectors are read
-  void read(values const& from) {
-    coords const& size = from.at.size;
-    alignas(64) char codes[Most * 4];
-    void* start = codes;
-    copy(kernels::flat(&start, from.at.order.bytes, size), from.at);
-    from.codes->read_floats(x, codes, size[0] * size[1] * size[2] * size[3]);
-  }
-};
+// Whether n windows of so many taps lie within a length.
+bool fits(uint64_t n, uint64_t step, uint64_t taps, uint64_t apart, uint64_t length) {
+  return n == 0 || taps == 0 || (n - 1) * step + (taps - 1) * apart < length;
+}
+
+// Flat floats have an address and steps; other elements don't.
+bool are_flat_floats(values const& v) {
+  return v.at.order.flat() && v.at.every[3] == 1 &&
+         v.codes->compare_equal(pelk::plain_interface<PlainInterface<float>>);
+}
+ptrdiff_t step(values const& v, int axis) {
+  return int32_t(v.at.every[axis]) * ptrdiff_t(v.at.order.step[axis]);
+}
 
 template <class Form> class Convolution {
  public:
@@ -71,25 +76,34 @@ template <class Form> class Convolution {
 
   void run() {
     auto const [images, rows, columns, depth] = out_.at.size;
-    for (coords at{}; at[3] < depth; at[3] += lanes) {
-      start(at[3], std::min(lanes, depth - at[3]));
+    for (coords at{}; at[3] < depth; at[3] += float_tile::most_outputs) {
+      start(at[3], std::min(float_tile::most_outputs, depth - at[3]));
       for (at[0] = 0; at[0] < images; ++at[0])
-        for (at[1] = 0; at[1] < rows; ++at[1])
-          for (at[2] = 0; at[2] < columns; at[2] += tile_pixels)
-            tile(at, std::min(tile_pixels, columns - at[2]));
+        for (at[1] = 0; at[1] < rows; ++at[1]) row(at);
     }
   }
 
  private:
-  static constexpr uint32_t most_taps = 256;
-
   // The channels of the image that weights can meet. The layout of phases has no groups.
   uint32_t depth_of_image() const { return std::is_same_v<Form, Phases> ? f_.depth() : in_.at.size[3]; }
   // 32 outputs see the input channels from their own number on, as many as they have weights for.
-  uint32_t first_input() const { return grouped_ ? first_output_ : 0; }
+  uint32_t first_input() const {
+    return f_.depthwise ? first_output_ : grouped_ ? first_output_ / lanes * lanes : 0;
+  }
   uint32_t inputs() const {
     uint32_t const all = depth_of_image(), first = first_input();
-    return first < all ? std::min(grouped_ ? f_.depth() : all, all - first) : 0;
+    return f_.depthwise ? 1 : first < all ? std::min(grouped_ ? f_.depth() : all, all - first) : 0;
+  }
+  coords weight(uint32_t fh, uint32_t fw, uint32_t c) const {
+    return f_.outputs_first ? coords{fh, fw, first_output_, c} : coords{fh, fw, c, first_output_};
+  }
+
+  // Whether the kernel can read the operands where they lie: flat floats, and all that the filter sees.
+  bool are_open() const {
+    return std::is_same_v<Form, Plain> && are_flat_floats(in_) && are_flat_floats(f_.weights) &&
+           (!f_.outputs_first || f_.depthwise) &&
+           fits(out_.at.size[1], form_.stride_h, f_.rows(), form_.dilation_h, in_.at.size[1]) &&
+           fits(out_.at.size[2], form_.stride_w, f_.columns(), form_.dilation_w, in_.at.size[2]);
   }
 
   void start(uint32_t first_output, uint32_t n) {
@@ -98,104 +112,100 @@ template <class Form> class Convolution {
     if (f_.scale) read_channels(*f_.scale, {0, 0, 0, first_output}, n, scale_);
     std::fill_n(bias_, lanes, 0.0f);
     if (f_.bias) read_channels(*f_.bias, {0, 0, 0, first_output}, n, bias_);
-    depthwise_ = find_depthwise();
   }
 
-  // Whether each output channel sees only the input channel of its own number; their factors are kept then.
-  bool find_depthwise() {
-    if (!grouped_ || f_.depth() > lanes || uint64_t(f_.rows()) * f_.columns() > most_taps) return false;
-    float* factors = diagonal_;
+  // In tiles of one width, or nearly.
+  void row(coords at) {
+    uint32_t const columns = out_.at.size[2], tiles = (columns - 1) / float_tile::most_pixels + 1,
+                   width = (columns - 1) / tiles + 1;
+    float_tile t = {.pixels = width,
+                    .outputs = outputs_,
+                    .depthwise = f_.depthwise,
+                    .start = bias_,
+                    .scale = scale_,
+                    .rectified = f_.rectified,
+                    .most = f_.most};
+    if (are_open_) {
+      t.rows = f_.rows(), t.columns = f_.columns(), t.inputs = inputs();
+      t.image = {in_.at.at<float>({at[0], at[1] * form_.stride_h, 0, first_input()}),
+                 form_.stride_w * step(in_, 2), form_.dilation_h * step(in_, 1),
+                 form_.dilation_w * step(in_, 2)};
+      t.weights = {f_.weights.at.at<float>(weight(0, 0, 0)), step(f_.weights, 0), step(f_.weights, 1),
+                   step(f_.weights, 2)};
+    } else {
+      t.start = sums_, t.next_start = lanes;
+    }
+    for (; at[2] < columns; at[2] += width, t.image.first += width * t.image.next_pixel) {
+      t.pixels = std::min(width, columns - at[2]);
+      if (!are_open_) sum_taps(at, t.pixels);
+      if (is_open_)
+        t.compute(out_.at.at<float>(at), step(out_, 2));
+      else
+        write(t, at);
+    }
+  }
+
+  void write(float_tile const& t, coords at) {
+    t.compute(sums_, lanes);
+    for (uint32_t p = 0; p < t.pixels; ++p, ++at[2]) write_channels(out_, at, outputs_, sums_ + p * lanes);
+  }
+
+  // Of operands of any kind: some channels of a tap at a time become floats.
+  void sum_taps(coords at, uint32_t pixels) {
+    float_tile t = {.pixels = pixels, .outputs = outputs_, .depthwise = f_.depthwise, .start = bias_};
+    t.compute(sums_, lanes);
+    t.start = sums_, t.next_start = lanes;
+    t.rows = t.columns = 1;
     for (uint32_t fh = 0; fh < f_.rows(); ++fh)
-      for (uint32_t fw = 0; fw < f_.columns(); ++fw, factors += lanes) {
-        read_weights(fh, fw, 0, inputs());
-        std::fill_n(factors, lanes, 0.0f);
-        for (uint32_t c = 0; c < inputs(); ++c)
-          for (uint32_t o = 0; o < outputs_; ++o) {
-            float const w = weights_.x[c * outputs_ + o];
-            if (c == o)
-              factors[o] = w;
-            else if (w != 0)
-              return false;
-          }
+      for (uint32_t fw = 0; fw < f_.columns(); ++fw) {
+        Tap const tap = form_.tap(fh, fw);
+        uint64_t const row = uint64_t(at[1]) * form_.stride_h + tap.row;
+        uint64_t const column = uint64_t(at[2]) * form_.stride_w + tap.column;
+        if (row >= in_.at.size[1] || column >= in_.at.size[2]) continue;  // below or behind the image
+        t.pixels =
+            std::min<uint64_t>(pixels, (in_.at.size[2] - column - 1) / std::max(form_.stride_w, 1u) + 1);
+        for (uint32_t c = 0; c < inputs(); c += lanes) {
+          t.inputs = std::min(lanes, inputs() - c);
+          uint32_t const channel = form_.channel(first_input() + c) + tap.channel,
+                         seen = f_.depthwise ? outputs_ : t.inputs;
+          read_floats(pixels_, part(in_, {at[0], uint32_t(row), uint32_t(column), channel},
+                                    {1, 1, t.pixels, seen}, {1, 1, form_.stride_w, 1}));
+          read_weights(fh, fw, c, t.inputs);
+          t.image = {pixels_, seen, 0, 0}, t.weights = {weights_, 0, 0, outputs_};
+          t.compute(sums_, lanes);
+        }
       }
-    return true;
   }
 
   void read_weights(uint32_t fh, uint32_t fw, uint32_t c, uint32_t n) {
-    if (n == 0) return;
-    if (!f_.outputs_first)
-      return weights_.read(part(f_.weights, {fh, fw, c, first_output_}, {1, 1, n, outputs_}));
-    weights_.read(part(f_.weights, {fh, fw, first_output_, c}, {1, 1, outputs_, n}));
+    coords const size = f_.outputs_first ? coords{1, 1, outputs_, n} : coords{1, 1, n, outputs_};
+    read_floats(weights_, part(f_.weights, weight(fh, fw, c), size));
+    if (!f_.outputs_first || n == 1) return;
     float by_output[lanes * lanes];
-    std::copy_n(weights_.x, n * outputs_, by_output);
+    std::copy_n(weights_, n * outputs_, by_output);
     for (uint32_t i = 0; i < n; ++i)
-      for (uint32_t o = 0; o < outputs_; ++o) weights_.x[i * outputs_ + o] = by_output[o * n + i];
+      for (uint32_t o = 0; o < outputs_; ++o) weights_[i * outputs_ + o] = by_output[o * n + i];
   }
 
-  void tile(coords at, uint32_t pixels) {
-    f32x32 sums[tile_pixels];
-    for (f32x32& s : sums) s = kernels::load<f32x32>(bias_);
-
-    uint32_t const rows = inputs() ? f_.rows() : 0;
-    for (uint32_t fh = 0; fh < rows; ++fh)
-      for (uint32_t fw = 0; fw < f_.columns(); ++fw) {
-        Tap const t = form_.tap(fh, fw);
-        uint64_t const row = uint64_t(at[1]) * form_.stride_h + t.row;
-        uint64_t const column = uint64_t(at[2]) * form_.stride_w + t.column;
-        if (row >= in_.at.size[1] || column >= in_.at.size[2]) continue;  // below or behind the image
-        uint32_t const inside =
-            std::min<uint64_t>(pixels, (in_.at.size[2] - column - 1) / std::max(form_.stride_w, 1u) + 1);
-        for (uint32_t c = 0; c < inputs(); c += lanes) {
-          uint32_t const n = std::min(lanes, inputs() - c),
-                         channel = form_.channel(first_input() + c) + t.channel;
-          pixels_.read(part(in_, {at[0], uint32_t(row), uint32_t(column), channel}, {1, 1, inside, n},
-                            {1, 1, form_.stride_w, 1}));
-          if (depthwise_) {
-            f32x32 const factors = kernels::load<f32x32>(diagonal_ + (fh * f_.columns() + fw) * lanes);
-            for (uint32_t p = 0; p < inside; ++p)
-              sums[p] += kernels::load<f32x32>(pixels_.x + p * n) * factors;
-            continue;
-          }
-          read_weights(fh, fw, c, n);
-          if (inside == tile_pixels)
-            add_products(sums, std::integral_constant<uint32_t, tile_pixels>(), n);
-          else
-            add_products(sums, inside, n);
-        }
-      }
-    for (uint32_t p = 0; p < pixels; ++p, ++at[2]) store(at, sums[p]);
-  }
-
-  // With their number a constant, the sums stay in registers.
-  void add_products(f32x32* all, auto pixels, uint32_t channels) const {
-    f32x32 sums[tile_pixels];
-    std::copy_n(all, tile_pixels, sums);
-    for (uint32_t c = 0; c < channels; ++c) {
-      f32x32 const w = kernels::load<f32x32>(weights_.x + c * outputs_);
-      for (uint32_t p = 0; p < pixels; ++p) sums[p] += pixels_.x[p * channels + c] * w;
-    }
-    std::copy_n(sums, tile_pixels, all);
-  }
-
-  void store(coords at, f32x32 const& sum) const {
-    float result[lanes];
-    for (uint32_t o = 0; o < outputs_; ++o) {
-      float const x = scale_[o] * sum[o];
-      result[o] = f_.last ? f_.last(x) : x;
-    }
-    write_channels(out_, at, outputs_, result);
+  // Into a buffer without gaps.
+  static void read_floats(float* to, values const& from) {
+    coords const& size = from.at.size;
+    alignas(64) char codes[lanes * lanes * 4];
+    void* start = codes;
+    copy(kernels::flat(&start, from.at.order.bytes, size), from.at);
+    from.codes->read_floats(to, codes, size[0] * size[1] * size[2] * size[3]);
   }
 
   values const out_, in_;
   Filter const& f_;
   Form const form_;
   bool const grouped_;
+  bool const are_open_ = are_open(), is_open_ = are_flat_floats(out_);  // the operands, the result
 
   uint32_t first_output_ = 0, outputs_ = 0;  // the channels at hand
-  bool depthwise_ = false;
-  float scale_[lanes], bias_[lanes], diagonal_[most_taps * lanes];
-  RealBlock<tile_pixels * lanes> pixels_;
-  RealBlock<lanes * lanes> weights_;
+  float scale_[lanes], bias_[lanes];
+  float sums_[float_tile::most_pixels * lanes], pixels_[float_tile::most_pixels * lanes],
+      weights_[lanes * lanes];
 };
 
 }  // namespace
@@ -210,6 +220,7 @@ namespace {
 template <class Form> int convolve(Tensor& out, Tensor const& in, Filter const& f, Form const& form) {
   auto const [images, rows, columns, depth] = view_of(out).size;
   if (images > view_of(in).size[0] || !f.serves(depth)) return status::error;
+  if (f.depthwise && (f.depth() != 1 || depth > view_of(in).size[3])) return status::error;
   if (!empty(view_of(out))) Convolution<Form>(out, in, f, form).run();
   return 0;
 }
@@ -219,7 +230,19 @@ int convolve_plain(Tensor& out, Tensor const& in, Filter const& f, Tensor const&
   return convolve(out, in, f, Plain{uint32_t(stride_h), uint32_t(stride_w)});
 }
 
-// Of the two a NaN loses, and -0 becomes +0.
+// The last tap must lie inside.
+int convolve_dilated(Tensor& out, Tensor const& in, Filter const& f, Tensor const& stride,
+                     Tensor const& dilation) {
+  float const dh = std::trunc(value(dilation)), dw = std::trunc(value(dilation, {0, 0, 0, 1}));
+  coords const to = view_of(out).size, from = view_of(in).size;
+  if (!(dh >= 0 && dw >= 0 && dh < 0x1p31f && dw < 0x1p31f)) return status::error;
+  Plain const form = {uint32_t(stride.dim(1)), uint32_t(stride.dim(2)), uint32_t(dh), uint32_t(dw)};
+  if (!fits(to[1], form.stride_h, f.rows(), form.dilation_h, from[1]) ||
+      !fits(to[2], form.stride_w, f.columns(), form.dilation_w, from[2]))
+    return status::error;
+  return convolve(out, in, f, form);
+}
+
 float at_least_0(float x) { return x > 0 ? x : 0; }
 
 }  // namespace
@@ -228,10 +251,20 @@ inline float identity(float x) { return x; }
 inline float relu(float x) { return at_least_0(x); }
 inline float relu6(float x) { return std::min(at_least_0(x), 6.0f); }
 
+template <float (*F)(float)> Filter activated(Filter f) {
+  f.rectified = F != identity;
+  f.most = F(INFINITY);
+  return f;
+}
+// Of [rows, columns, channels, 1] weights.
+Filter depthwise(Tensor const& weights, Tensor const& bias, Tensor const& scale) {
+  return {.weights = weights, .scale = scale, .bias = bias, .outputs_first = true, .depthwise = true};
+}
+
 template <class T, float (*F)(float), class W>
 int conv_layer_impl(T& out, T const& in, W const& weights, Tensor const& stride, Tensor const& bias,
                     Tensor const& scale) {
-  return convolve_plain(out, in, {weights, scale, bias, F == identity ? nullptr : F}, stride);
+  return convolve_plain(out, in, activated<F>({weights, scale, bias}), stride);
 }
 
 template <class T, class W>
@@ -242,18 +275,18 @@ int conv_impl(T& out, T const& in, W const& weights, Tensor const& stride, Tenso
 template <class T, class W>
 int conv_layer_dil_impl(T& out, T const& in, W const& weights, Tensor const& stride, Tensor const& bias,
                         Tensor const& scale, Tensor const& dilation) {
-  // Fractions are cut off; the last tap must lie inside.
-  float const dh = std::trunc(value(dilation)), dw = std::trunc(value(dilation, {0, 0, 0, 1}));
-  coords const to = view_of(out).size, from = view_of(in).size, filter = view_of(weights).size;
-  if (!(dh >= 0 && dw >= 0 && dh < 0x1p31f && dw < 0x1p31f)) return status::error;
-  Plain const form = {uint32_t(stride.dim(1)), uint32_t(stride.dim(2)), uint32_t(dh), uint32_t(dw)};
-  auto const fits = [](uint64_t n, uint64_t step, uint64_t taps, uint64_t apart, uint64_t length) {
-    return n == 0 || taps == 0 || (n - 1) * step + (taps - 1) * apart < length;
-  };
-  if (!fits(to[1], form.stride_h, filter[0], form.dilation_h, from[1]) ||
-      !fits(to[2], form.stride_w, filter[1], form.dilation_w, from[2]))
-    return status::error;
-  return convolve(out, in, {weights, scale, bias}, form);
+  return convolve_dilated(out, in, {weights, scale, bias}, stride, dilation);
+}
+
+template <class T, float (*F)(float)>
+int depthwise_layer_impl(T& out, T const& in, Tensor const& weights, Tensor const& stride, Tensor const& bias,
+                         Tensor const& scale) {
+  return convolve_plain(out, in, activated<F>(depthwise(weights, bias, scale)), stride);
+}
+template <class T, float (*F)(float)>
+int depthwise_layer_dil_impl(T& out, T const& in, Tensor const& weights, Tensor const& stride,
+                             Tensor const& bias, Tensor const& scale, Tensor const& dilation) {
+  return convolve_dilated(out, in, activated<F>(depthwise(weights, bias, scale)), stride, dilation);
 }
 
 template <class T, class W>
@@ -335,6 +368,13 @@ void conv_ops() {
   op<conv_layer_impl<QUint8Crouton, identity, QuantUint8>>("ConvLayer_valid", of_croutons);
   op<conv_layer_impl<QUint8WideCrouton, identity, QuantUint8>>("ConvLayer_valid", of_croutons);
   op<conv_layer_impl<F16Crouton, identity, PlainFloat16>>("ConvLayer_valid");
+
+  op<depthwise_layer_impl<Tensor, identity>>("DepthwiseConvLayer_valid");
+  op<depthwise_layer_impl<Tensor, relu>>("DepthwiseConvLayer_valid_relu");
+  op<depthwise_layer_impl<Tensor, relu6>>("DepthwiseConvLayer_valid_relu6");
+  op<depthwise_layer_dil_impl<Tensor, identity>>("DepthwiseConvLayer_valid.dilated");
+  op<depthwise_layer_dil_impl<Tensor, relu>>("DepthwiseConvLayer_valid.dilated_relu");
+  op<depthwise_layer_dil_impl<Tensor, relu6>>("DepthwiseConvLayer_valid.dilated_relu6");
 
   op<conv_layer_dil_impl<Tensor, Tensor>>("ConvLayer_valid.dilated");
   op<conv_layer_dil_impl<PlainFloat, PlainFloat>>("ConvLayer_valid.dilated", one_by_one);

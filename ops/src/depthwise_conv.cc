@@ -324,7 +324,9 @@ void on_vector_unit() {
 void dilated_layers() {
   Tree const dilated = Op("DepthwiseConvLayerWithDilation", layer_operands, "Dilation");
   Int const dh = CONST_INT("Dilation", 0), dw = CONST_INT("Dilation", 1);
-  Cond const sound = dh >= 1 && dw >= 1 && DIM("*", 3) == DIM("Activations", 3);
+  rule(2001, dilated, !codes && dh >= 1 && dw >= 1 && (dh > 1 || dw > 1),
+       Op("DepthwiseConvLayer_valid.dilated", layer_operands, "Dilation"));
+  Cond const sound = codes && dh >= 1 && dw >= 1 && DIM("*", 3) == DIM("Activations", 3);
   rule(2001, dilated, sound && (dh > 1 || dw > 1),
        Op("ConvLayerWithDilation", "Activations", full_weights("Weights_DW2Full"), "Stride", "Bias", "Scale",
           "Dilation"));
@@ -363,10 +365,6 @@ void depthwise_conv_rules() {
   through_the_chain();
   on_vector_unit();
 
-  // What neither unit takes runs in real numbers: floats, and strides that differ.
-  rule(4100, conv, one_filter, as_convolution("Weights_DW2Full"));
-  rule(4100, Op("DepthwiseConvLayer_valid_relu", layer_operands), one_filter,
-       Op("ConvLayer_valid_relu", "Activations", full_weights("Weights_DW2Full"), "Stride", "Bias", "Scale"));
   dilated_layers();
 }
 

@@ -156,7 +156,8 @@ void fully_connected() {
   constexpr uint32_t most_half_floats = 4194304;
   split(1002, rows, 3, 32, {{"Weights", CHANGEDIM_SLICE("Weights", "I", 2)}, "Bias"},
         half_floats("Input", "Weights") && DIM("Weights", 2) * DIM("Weights", 3) > most_half_floats);
-  rule(1003, rows, half_floats("Input", "Weights"), as_convolution);
+  Cond const floats = DTYPE("Input") == Float32 && DTYPE("Weights") == Float32 && DTYPE("*") == Float32;
+  rule(1003, rows, floats || half_floats("Input", "Weights"), as_convolution);
   rule(1003, rows,
        DTYPE("Input") == DTYPE("*") && has_unsigned_codes("*") && DTYPE("Weights") == QUint8 &&
            fits_vtcm({{"Input"}}, 2),
