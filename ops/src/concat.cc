@@ -269,6 +269,7 @@ void bands() {
 }  // namespace
 
 void concat_rules() {
+  moves_numbers({"Concat"});
   fewer_joins();
   moves_through_joins();
   windows();
