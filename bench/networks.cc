@@ -1,5 +1,5 @@
-// Whole networks of 8 bits, as a client runs them, beside the time that oneDNN takes for their convolutions
-// alone, on one core. Both take turns, and the counters are medians of milliseconds.
+// Whole networks of 8 bits and of floats, as a client runs them, beside the time that oneDNN takes for their
+// convolutions alone, on one core. Both take turns, and the counters are medians of milliseconds.
 //
 // Without vector threads the processor time of this thread counts. The second argument is their number; with
 // any, it is the time that passes.
@@ -22,11 +22,14 @@ struct Image {
   uint32_t id, side, depth;
 };
 
-// Its weights are random. All images have one encoding, in which negative results are cut off.
+// Its weights are random. All codes have one encoding, in which negative results are cut off; of floats,
+// those of layers are.
 class Network {
  public:
+  explicit Network(DType type) : type_(type) {}
+
   Image input(uint32_t side, uint32_t depth) {
-    return {client.input({1, side, side, depth}, DType::QUint8), side, depth};
+    return {client.input({1, side, side, depth}, type_), side, depth};
   }
   Image convolution(Image const& in, uint32_t depth, uint32_t filter, uint32_t stride = 1) {
     uint32_t const weights = this->weights({filter, filter, in.depth, depth}, in.depth * filter * filter);
@@ -41,7 +44,7 @@ class Network {
         client.node("TKA_Pad",
                     {in.id, client.integer(0),
                      integers({1, 1, 4, 2}, {0, 0, before, after, before, after, 0, 0}), client.scalar(0)},
-                    {1, side, side, depth}, DType::QUint8);
+                    {1, side, side, depth}, type_);
     uint32_t const scale =
         client.constant(client.def({1, 1, 1, depth}, DType::Float32), std::vector<float>(depth, 1.0f));
     return node("DepthwiseConvLayerWithDilation", in, depth, filter, stride,
@@ -66,15 +69,16 @@ class Network {
 
  private:
   Image made(char const* op, std::vector<uint32_t> const& operands, uint32_t side, uint32_t depth) {
-    return {client.node(op, operands, {1, side, side, depth}, DType::QUint8), side, depth};
+    return {client.node(op, operands, {1, side, side, depth}, type_), side, depth};
   }
   Image node(char const* op, Image const& in, uint32_t depth, uint32_t filter, uint32_t stride,
              std::vector<uint32_t> const& operands, bool depthwise = false) {
     uint32_t const side = in.side / stride;
     test::convolution c = {side, side, in.depth, depth, filter, filter, stride};
     c.depthwise = depthwise;
-    theirs.emplace_back(c, in.side, padding(in, filter, stride).first);
-    return made(op, operands, side, depth);
+    theirs.emplace_back(c, in.side, padding(in, filter, stride).first, floats());
+    Image const y = made(op, operands, side, depth);
+    return floats() ? made("TKA_Relu", {y.id}, side, depth) : y;
   }
 
   static std::pair<uint32_t, uint32_t> padding(Image const& in, uint32_t filter, uint32_t stride) {
@@ -90,16 +94,23 @@ class Network {
     return client.constant(client.def(size, DType::Int32), x);
   }
   uint32_t pair(uint32_t a, uint32_t b) { return integers({1, 1, 1, 2}, {a, b}); }
+  bool floats() const { return type_ == DType::Float32; }
   uint32_t bias(uint32_t depth) {
+    if (floats())
+      return client.constant(client.def({1, 1, 1, depth}, type_), std::vector<float>(depth, 0.1f));
     return client.constant(client.def({1, 1, 1, depth}, DType::QInt32), std::vector<int32_t>(depth, 100));
   }
   // Sums of so many products fill the range of the results.
   uint32_t weights(coords size, uint32_t products) {
     std::vector<uint8_t> codes(size_t(size[0]) * size[1] * size[2] * size[3]);
     for (uint8_t& code : codes) code = uint8_t(random_());
-    return client.constant(client.def(size, DType::QUint8, {1 / (171 * std::sqrt(float(products))), 128}),
-                           codes);
+    float const step = 1 / (171 * std::sqrt(float(products)));
+    if (!floats()) return client.constant(client.def(size, DType::QUint8, {step, 128}), codes);
+    std::vector<float> numbers(codes.begin(), codes.end());
+    for (float& x : numbers) x = (x - 128) * step;
+    return client.constant(client.def(size, type_), numbers);
   }
+  DType const type_;
   std::minstd_rand random_;
 };
 
@@ -132,11 +143,11 @@ double seconds_now() {
   return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
 }
 
-void beside_onednn(benchmark::State& state, void (*build)(Network&)) {
+void beside_onednn(benchmark::State& state, void (*build)(Network&), DType type) {
   omp_set_num_threads(1);
   test::pool_of const pool(uint32_t(state.range(0)));
   auto* const clock = state.range(0) ? seconds_now : seconds_of_this_thread;
-  Network n;
+  Network n(type);
   build(n);
   double preparing = seconds_now();
   {
@@ -147,8 +158,14 @@ void beside_onednn(benchmark::State& state, void (*build)(Network&)) {
 
   Graph& g = n.client.graph();
   Bytes in(g.input_tensors[0]->total_storage_bytes()), out(g.output_tensors[0]->total_storage_bytes());
-  std::generate(in.begin(), in.end(),
-                [random = std::minstd_rand()]() mutable { return std::byte(random()); });
+  std::minstd_rand random;
+  if (type == DType::Float32) {
+    std::vector<float> numbers(in.size() / sizeof(float));
+    for (float& x : numbers) x = float(random()) * 0x1p-31f;
+    in = bytes_of(numbers);
+  } else {
+    for (std::byte& code : in) code = std::byte(random());
+  }
   tarsine_nn_tensordef const from = {0, 0, 0, 0, in.data(), uint32_t(in.size()), uint32_t(in.size()), 0};
   tarsine_nn_tensordef to = {0, 0, 0, 0, out.data(), uint32_t(out.size()), 0, 0};
   std::vector<double> our_seconds, their_seconds;
@@ -166,7 +183,9 @@ void beside_onednn(benchmark::State& state, void (*build)(Network&)) {
   state.counters["ratio"] = ours / theirs;
   state.counters["prepared_in"] = preparing * 1e3;
 }
-BENCHMARK_CAPTURE(beside_onednn, resnet50, resnet50)->Arg(0)->Arg(4)->MinTime(3);
-BENCHMARK_CAPTURE(beside_onednn, mobilenet_v2, mobilenet_v2)->Arg(0)->Arg(4)->MinTime(3);
+BENCHMARK_CAPTURE(beside_onednn, resnet50, resnet50, DType::QUint8)->Arg(0)->Arg(4)->MinTime(3);
+BENCHMARK_CAPTURE(beside_onednn, mobilenet_v2, mobilenet_v2, DType::QUint8)->Arg(0)->Arg(4)->MinTime(3);
+BENCHMARK_CAPTURE(beside_onednn, resnet50_floats, resnet50, DType::Float32)->Arg(0)->MinTime(3);
+BENCHMARK_CAPTURE(beside_onednn, mobilenet_v2_floats, mobilenet_v2, DType::Float32)->Arg(0)->MinTime(3);
 
 }  // namespace

@@ -1,4 +1,4 @@
-// oneDNN's 8-bit convolutions, on one core, and the clock to compare them by.
+// oneDNN's convolutions of 8 bits or of floats, on one core, and the clock to compare them by.
 #pragma once
 #include <algorithm>
 #include <ctime>
@@ -11,9 +11,10 @@
 class OneDnn {
  public:
   // On square images, with the same padding on all sides.
-  OneDnn(test::convolution const& c, int64_t size, int64_t padding) {
+  OneDnn(test::convolution const& c, int64_t size, int64_t padding, bool floats = false) {
     using namespace dnnl;
     using type = memory::data_type;
+    auto const type_of = [&](type of_codes) { return floats ? type::f32 : of_codes; };
     auto const any = [](memory::dims size, type t) { return memory::desc(size, t, memory::format_tag::any); };
     int64_t const row_span = int64_t(c.rows - 1) * c.row_dilation + 1,
                   column_span = int64_t(c.columns - 1) * c.column_dilation + 1;
@@ -26,12 +27,12 @@ class OneDnn {
     memory::dims weights = {c.out_depth, c.in_depth, c.rows, c.columns};
     if (c.depthwise) weights = {c.out_depth, 1, 1, c.rows, c.columns};
     primitive_attr scales;
-    scales.set_output_scales(1 << 1, std::vector<float>(c.out_depth, 0.001f));
+    if (!floats) scales.set_output_scales(1 << 1, std::vector<float>(c.out_depth, 0.001f));
     convolution_forward::primitive_desc const chosen(
         {prop_kind::forward_inference, algorithm::convolution_direct,
-         any({1, c.depthwise ? c.out_depth : c.in_depth, size, size}, type::u8), any(weights, type::s8),
-         any({c.out_depth}, type::s32), any({1, c.out_depth, c.height, c.width}, type::u8), stride, gaps,
-         before, behind},
+         any({1, c.depthwise ? c.out_depth : c.in_depth, size, size}, type_of(type::u8)),
+         any(weights, type_of(type::s8)), any({c.out_depth}, type_of(type::s32)),
+         any({1, c.out_depth, c.height, c.width}, type_of(type::u8)), stride, gaps, before, behind},
         scales, engine_);
     convolution_ = convolution_forward(chosen);
     add(DNNL_ARG_SRC, chosen.src_desc());
@@ -47,8 +48,12 @@ class OneDnn {
  private:
   void add(int argument, dnnl::memory::desc const& desc) {
     dnnl::memory const data(desc, engine_);
-    std::generate_n(static_cast<uint8_t*>(data.get_data_handle()), desc.get_size(),
-                    std::ref(test::random_number));
+    if (desc.data_type() == dnnl::memory::data_type::f32)
+      std::generate_n(static_cast<float*>(data.get_data_handle()), desc.get_size() / sizeof(float),
+                      [] { return float(test::up_to(1000)) / 1000; });
+    else
+      std::generate_n(static_cast<uint8_t*>(data.get_data_handle()), desc.get_size(),
+                      std::ref(test::random_number));
     arguments_.emplace(argument, data);
   }
   dnnl::engine engine_{dnnl::engine::kind::cpu, 0};

@@ -11,11 +11,11 @@ namespace kernels {
 struct float_tile {
   static constexpr uint32_t most_outputs = 2 * per_register<float>, most_pixels = (registers - 4) / 2;
 
-  uint32_t pixels, outputs;
+  uint32_t pixels = 0, outputs = 0;
   bool depthwise = false;  // whether output i sees the input that lies i further on, and no other
 
   // What the sums begin with: the same for all pixels, or one row for each.
-  float const* start;
+  float const* start = nullptr;
   ptrdiff_t next_start = 0;
 
   // Each pixel sees `inputs` neighbours in each row and column of the filter.

@@ -72,12 +72,23 @@ ptrdiff_t step(values const& v, int axis) {
 template <class Form> class Convolution {
  public:
   Convolution(values const& out, values const& in, Filter const& f, Form const& form)
-      : out_(out), in_(in), f_(f), form_(form), grouped_(f.depth() < depth_of_image()) {}
+      : out_(out), in_(in), f_(f), form_(form) {
+    tile_ = {.depthwise = f.depthwise, .scale = scale_, .rectified = f.rectified, .most = f.most};
+    if (are_open_) {
+      tile_.rows = f.rows(), tile_.columns = f.columns();
+      tile_.start = bias_;
+      tile_.image = {nullptr, form.stride_w * step(in, 2), form.dilation_h * step(in, 1),
+                     form.dilation_w * step(in, 2)};
+      tile_.weights = {nullptr, step(f.weights, 0), step(f.weights, 1), step(f.weights, 2)};
+    } else {  // there, a tile gets sums that are done, and finishes them
+      tile_.start = sums_, tile_.next_start = lanes;
+    }
+  }
 
   void run() {
     auto const [images, rows, columns, depth] = out_.at.size;
     for (coords at{}; at[3] < depth; at[3] += float_tile::most_outputs) {
-      start(at[3], std::min(float_tile::most_outputs, depth - at[3]));
+      start(at[3]);
       for (at[0] = 0; at[0] < images; ++at[0])
         for (at[1] = 0; at[1] < rows; ++at[1]) row(at);
     }
@@ -106,53 +117,44 @@ template <class Form> class Convolution {
            fits(out_.at.size[2], form_.stride_w, f_.columns(), form_.dilation_w, in_.at.size[2]);
   }
 
-  void start(uint32_t first_output, uint32_t n) {
-    first_output_ = first_output, outputs_ = n;
-    std::fill_n(scale_, lanes, 1.0f);
-    if (f_.scale) read_channels(*f_.scale, {0, 0, 0, first_output}, n, scale_);
-    std::fill_n(bias_, lanes, 0.0f);
-    if (f_.bias) read_channels(*f_.bias, {0, 0, 0, first_output}, n, bias_);
+  // With the output channels from this one on, as many as a tile takes.
+  void start(uint32_t first_output) {
+    first_output_ = first_output;
+    tile_.outputs = std::min(float_tile::most_outputs, out_.at.size[3] - first_output);
+    auto const read = [&](std::optional<values> const& from, float* to, float otherwise) {
+      std::fill_n(to, tile_.outputs, otherwise);
+      if (from) read_channels(*from, {0, 0, 0, first_output}, tile_.outputs, to);
+    };
+    read(f_.scale, scale_, 1);
+    read(f_.bias, bias_, 0);
+    if (are_open_) tile_.inputs = inputs(), tile_.weights.first = f_.weights.at.at<float>(weight(0, 0, 0));
   }
 
   // In tiles of one width, or nearly.
   void row(coords at) {
     uint32_t const columns = out_.at.size[2], tiles = (columns - 1) / float_tile::most_pixels + 1,
                    width = (columns - 1) / tiles + 1;
-    float_tile t = {.pixels = width,
-                    .outputs = outputs_,
-                    .depthwise = f_.depthwise,
-                    .start = bias_,
-                    .scale = scale_,
-                    .rectified = f_.rectified,
-                    .most = f_.most};
-    if (are_open_) {
-      t.rows = f_.rows(), t.columns = f_.columns(), t.inputs = inputs();
-      t.image = {in_.at.at<float>({at[0], at[1] * form_.stride_h, 0, first_input()}),
-                 form_.stride_w * step(in_, 2), form_.dilation_h * step(in_, 1),
-                 form_.dilation_w * step(in_, 2)};
-      t.weights = {f_.weights.at.at<float>(weight(0, 0, 0)), step(f_.weights, 0), step(f_.weights, 1),
-                   step(f_.weights, 2)};
-    } else {
-      t.start = sums_, t.next_start = lanes;
-    }
-    for (; at[2] < columns; at[2] += width, t.image.first += width * t.image.next_pixel) {
-      t.pixels = std::min(width, columns - at[2]);
-      if (!are_open_) sum_taps(at, t.pixels);
+    if (are_open_) tile_.image.first = in_.at.at<float>({at[0], at[1] * form_.stride_h, 0, first_input()});
+    for (; at[2] < columns; at[2] += width, tile_.image.first += width * tile_.image.next_pixel) {
+      tile_.pixels = std::min(width, columns - at[2]);
+      if (!are_open_) sum_taps(at);
       if (is_open_)
-        t.compute(out_.at.at<float>(at), step(out_, 2));
+        tile_.compute(out_.at.at<float>(at), step(out_, 2));
       else
-        write(t, at);
+        write(at);
     }
   }
 
-  void write(float_tile const& t, coords at) {
-    t.compute(sums_, lanes);
-    for (uint32_t p = 0; p < t.pixels; ++p, ++at[2]) write_channels(out_, at, outputs_, sums_ + p * lanes);
+  void write(coords at) {
+    tile_.compute(sums_, lanes);
+    for (uint32_t p = 0; p < tile_.pixels; ++p, ++at[2])
+      write_channels(out_, at, tile_.outputs, sums_ + p * lanes);
   }
 
   // Of operands of any kind: some channels of a tap at a time become floats.
-  void sum_taps(coords at, uint32_t pixels) {
-    float_tile t = {.pixels = pixels, .outputs = outputs_, .depthwise = f_.depthwise, .start = bias_};
+  void sum_taps(coords at) {
+    float_tile t = {
+        .pixels = tile_.pixels, .outputs = tile_.outputs, .depthwise = f_.depthwise, .start = bias_};
     t.compute(sums_, lanes);
     t.start = sums_, t.next_start = lanes;
     t.rows = t.columns = 1;
@@ -162,29 +164,30 @@ template <class Form> class Convolution {
         uint64_t const row = uint64_t(at[1]) * form_.stride_h + tap.row;
         uint64_t const column = uint64_t(at[2]) * form_.stride_w + tap.column;
         if (row >= in_.at.size[1] || column >= in_.at.size[2]) continue;  // below or behind the image
-        t.pixels =
-            std::min<uint64_t>(pixels, (in_.at.size[2] - column - 1) / std::max(form_.stride_w, 1u) + 1);
+        t.pixels = std::min<uint64_t>(tile_.pixels,
+                                      (in_.at.size[2] - column - 1) / std::max(form_.stride_w, 1u) + 1);
         for (uint32_t c = 0; c < inputs(); c += lanes) {
           t.inputs = std::min(lanes, inputs() - c);
           uint32_t const channel = form_.channel(first_input() + c) + tap.channel,
-                         seen = f_.depthwise ? outputs_ : t.inputs;
+                         seen = f_.depthwise ? t.outputs : t.inputs;
           read_floats(pixels_, part(in_, {at[0], uint32_t(row), uint32_t(column), channel},
                                     {1, 1, t.pixels, seen}, {1, 1, form_.stride_w, 1}));
           read_weights(fh, fw, c, t.inputs);
-          t.image = {pixels_, seen, 0, 0}, t.weights = {weights_, 0, 0, outputs_};
+          t.image = {pixels_, seen, 0, 0}, t.weights = {weights_, 0, 0, t.outputs};
           t.compute(sums_, lanes);
         }
       }
   }
 
   void read_weights(uint32_t fh, uint32_t fw, uint32_t c, uint32_t n) {
-    coords const size = f_.outputs_first ? coords{1, 1, outputs_, n} : coords{1, 1, n, outputs_};
+    uint32_t const outputs = tile_.outputs;
+    coords const size = f_.outputs_first ? coords{1, 1, outputs, n} : coords{1, 1, n, outputs};
     read_floats(weights_, part(f_.weights, weight(fh, fw, c), size));
     if (!f_.outputs_first || n == 1) return;
     float by_output[lanes * lanes];
-    std::copy_n(weights_, n * outputs_, by_output);
+    std::copy_n(weights_, n * outputs, by_output);
     for (uint32_t i = 0; i < n; ++i)
-      for (uint32_t o = 0; o < outputs_; ++o) weights_[i * outputs_ + o] = by_output[o * n + i];
+      for (uint32_t o = 0; o < outputs; ++o) weights_[i * outputs + o] = by_output[o * n + i];
   }
 
   // Into a buffer without gaps.
@@ -199,11 +202,12 @@ template <class Form> class Convolution {
   values const out_, in_;
   Filter const& f_;
   Form const form_;
-  bool const grouped_;
+  bool const grouped_ = f_.depth() < depth_of_image();
   bool const are_open_ = are_open(), is_open_ = are_flat_floats(out_);  // the operands, the result
 
-  uint32_t first_output_ = 0, outputs_ = 0;  // the channels at hand
-  float scale_[lanes], bias_[lanes];
+  uint32_t first_output_ = 0;
+  float_tile tile_;  // it is changed from tile to tile: a copy for each would cost a quarter of the speed
+  float scale_[float_tile::most_outputs], bias_[float_tile::most_outputs];
   float sums_[float_tile::most_pixels * lanes], pixels_[float_tile::most_pixels * lanes],
       weights_[lanes * lanes];
 };

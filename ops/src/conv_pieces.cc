@@ -40,15 +40,13 @@ bool only_ones(Context c, OpRef scale) {
   return true;
 }
 
-bool has_one_reader(Context c, OpRef x) { return c.graph.num_consumers_of(x) == 1; }
-
 void joined_layers() {
   // Floats are rectified on their way out.
   for (auto const& [name, operands] :
        {std::pair("ConvLayer_valid", layer_operands), std::pair("DepthwiseConvLayer_valid", layer_operands),
         std::pair("DepthwiseConvLayer_valid.dilated", list(layer_operands, "Dilation"))}) {
     Tree const layer = LET("Layer", Op(name, operands));
-    Cond const alone = DTYPE("Layer") == Float32 && DTYPE("*") == Float32 && PRED(has_one_reader, "Layer");
+    Cond const alone = DTYPE("Layer") == Float32 && DTYPE("*") == Float32 && has_single_consumer("Layer");
     Cond const to_6 = CONST_FLOAT("Min", 0) == 0.0f && CONST_FLOAT("Max", 0) == 6.0f;
     rule(2002, Op("Relu", layer), alone, Op(name + std::string("_relu"), operands));
     rule(2002, Op("ReluMinMax", layer, "Min", "Max"), alone && to_6,

@@ -124,6 +124,68 @@ TEST(Convolutions, DepthwiseOnesAreRightEverywhere) {
   }
 }
 
+// Each product and each sum of floats rounds on its own, in the order of filter row, filter column, input.
+TEST(Convolutions, OfFloatsHaveTheBitsOfThePlainLoop) {
+  std::minstd_rand random;
+  auto const numbers = [&](coords size) {
+    std::vector<float> all(elements(size));
+    for (float& x : all) x = float(int32_t(random()) - 0x40000000) * 0x1p-30f;
+    return all;
+  };
+  struct {
+    char const* op;
+    Layer layer;
+    float most = INFINITY;  // of a clamp behind it
+  } const cases[] = {
+      {"ConvLayerWithDilation", {{2, 19, 40, 37}, {3, 5, 37, 70}, {2, 17, 36, 70}}, 6},
+      {"ConvLayerWithDilation", {{1, 20, 21, 3}, {3, 3, 3, 24}, {1, 9, 10, 24}, 2, 2}},
+      {"ConvLayerWithDilation", {{1, 20, 21, 9}, {2, 3, 9, 33}, {1, 16, 9, 33}, 1, 1, 4, 6}},
+      {"ConvLayerWithDilation", {{1, 12, 16, 96}, {3, 3, 32, 96}, {1, 10, 14, 96}}},
+      {"ConvLayerWithDilation", {{1, 1, 3, 900}, {1, 1, 900, 101}, {1, 1, 3, 101}}},
+      {"DepthwiseConvLayerWithDilation", {{2, 19, 40, 70}, {3, 3, 70, 1}, {2, 17, 38, 70}}, 6},
+      {"DepthwiseConvLayerWithDilation", {{1, 19, 40, 37}, {5, 4, 37, 1}, {1, 4, 17, 37}, 2, 2, 3, 2}}};
+  for (auto const& [op, l, most] : cases) {
+    bool const depthwise = op[0] == 'D';
+    coords const channels = {1, 1, 1, l.out[3]};
+    std::vector<float> const image = numbers(l.in), weights = numbers(l.filter), bias = numbers(channels),
+                             scale = numbers(channels);
+    auto const at = [](std::vector<float> const& x, coords size, coords c) {
+      return x[((size_t(c[0]) * size[1] + c[1]) * size[2] + c[2]) * size[3] + c[3]];
+    };
+    std::vector<float> wanted;
+    kernels::each_coords(l.out, [&](coords c) {
+      float sum = bias[c[3]];
+      uint32_t const first = depthwise ? c[3] : l.filter[2] < l.in[3] ? c[3] / 32 * 32 : 0;
+      for (uint32_t y = 0; y < l.filter[0]; ++y)
+        for (uint32_t x = 0; x < l.filter[1]; ++x)
+          for (uint32_t i = 0; i < (depthwise ? 1 : l.filter[2]); ++i)
+            sum += at(image, l.in,
+                      {c[0], c[1] * l.stride_h + y * l.dilation_h, c[2] * l.stride_w + x * l.dilation_w,
+                       first + i}) *
+                   at(weights, l.filter, depthwise ? coords{y, x, c[3], 0} : coords{y, x, i, c[3]});
+      sum *= scale[c[3]];
+      wanted.push_back(most == INFINITY ? sum : std::clamp(sum, 0.0f, most));
+    });
+
+    Client n;
+    auto const constant = [&](coords size, std::vector<float> const& x) {
+      return n.constant(Client::def(size, DType::Float32), x);
+    };
+    uint32_t const dilation =
+        n.constant(Client::def({1, 1, 1, 2}, DType::Int32), std::vector{l.dilation_h, l.dilation_w});
+    uint32_t const in = n.input(l.in, DType::Float32);
+    uint32_t x = n.node(op,
+                        {in, constant(l.filter, weights), n.shape({1, l.stride_h, l.stride_w, 1}),
+                         constant(channels, bias), constant(channels, scale), dilation},
+                        l.out, DType::Float32);
+    if (most != INFINITY)
+      x = n.node("TKA_ReluMinMax", {x, n.scalar(0), n.scalar(most)}, l.out, DType::Float32);
+    n.output({x});
+    EXPECT_TRUE(n.run({bytes_of(image)})[0] == bytes_of(wanted))
+        << op << " of " << testing::PrintToString(l.in) << " by " << testing::PrintToString(l.filter);
+  }
+}
+
 // Of which each has `of_group` input channels, and a pixel of padding around it.
 OpCase grouped(coords in, uint32_t of_group, uint32_t outputs, uint32_t stride, bool own_scales) {
   uint32_t const groups = in[3] / of_group;
