@@ -18,7 +18,6 @@ Tree const dilated = Op("ConvLayer_valid.dilated", layer_operands, "Dilation");
 Size const images = DIM("Activations", 0), rows = DIM("Activations", 1), columns = DIM("Activations", 2),
            channels = DIM("Activations", 3);
 Cond const sees_all_channels = depth >= channels;
-Cond const half_floats = DTYPE("Activations") == Float16 && DTYPE("Weights") == Float16;
 
 Tree part_of(char const* x, Tree start, Tree size) {
   return typed(x, shaped(size, Op("Slice_shape", x, start, size)));
@@ -28,6 +27,27 @@ Tree part_of(char const* x, Tree start, Tree size) {
 void cut_up(int priority, Tree op, int axis, Size size, std::vector<Cut> cuts, Cond when = ALWAYS,
             std::string_view name_of_pieces = {}) {
   split(priority, op, axis, size, cuts, DTYPE("*") != Float32 && when, name_of_pieces);
+}
+
+// ---- Layers that no unit takes
+//
+// They sum real numbers. As layers of floats they convert each number once, not for every tile that it meets,
+// and their weights while the graph is prepared.
+
+void in_floats(int priority, Cond const& when) {
+  Trees const after_weights = list("Stride", "Bias", "Scale"), dilated = list(after_weights, "Dilation");
+  for (auto const& [name, operands] : {std::pair("ConvLayer_valid", after_weights),
+                                       {"ConvLayer_valid_relu", after_weights},
+                                       {"ConvLayer_valid_relu6", after_weights},
+                                       {"ConvLayer_valid.dilated", dilated},
+                                       {"DepthwiseConvLayer_valid", after_weights},
+                                       {"DepthwiseConvLayer_valid_relu", after_weights},
+                                       {"DepthwiseConvLayer_valid.dilated", dilated}}) {
+    auto const floats = [](char const* like, Tree x) { return shaped(like, encoded(Float32, 0, 1.0f, x)); };
+    Tree const layer = Op(name, floats("Activations", Op("Cast", "Activations")),
+                          floats("Weights", Op("Cast", "Weights")), operands);
+    rule(priority, Op(name, "Activations", "Weights", operands), when, Op("Cast", floats("*", layer)));
+  }
 }
 
 // ---- One layer in place of two
@@ -129,8 +149,7 @@ void strides() {
   // Where half of VTCM is too small for a band of phases, or for weights, an ordinary layer is cut finer.
   rule(2002, conv,
        height > 1 && width > 1 && channels > 31 && is(2, 2) && DTYPE("Activations") != Float32 &&
-           !half_floats && sees_all_channels && covered("Activations") && DIM("*", 1) > TILE_HEIGHT &&
-           fits_unit(band(32), 2),
+           sees_all_channels && covered("Activations") && DIM("*", 1) > TILE_HEIGHT && fits_unit(band(32), 2),
        Op("ConvLayer_stride2",
           op("Activations",
              gen_Shape(images, (1 + rows) / 2, (1 + columns + width % 2) / 2, 4 * ROUNDUP(channels, 32)),
@@ -155,15 +174,14 @@ void cut_into_images() {
 }
 
 void cut_into_channels() {
-  auto const cut = [](char const* name, Trees const& more, LayerPart const& part, Cond when) {
+  auto const cut = [](char const* name, Trees const& more, LayerPart const& part) {
     Tree const layer = Op(name, layer_operands, more);
-    cut_up(2005, layer, 3, at_once(part), {"Weights", "Bias", "Scale"}, when && sees_all_channels);
-    cut_up(2005, layer, 3, at_once(part), {"Activations", "Weights", "Bias", "Scale"},
-           when && !sees_all_channels);
+    cut_up(2005, layer, 3, at_once(part), {"Weights", "Bias", "Scale"}, sees_all_channels);
+    cut_up(2005, layer, 3, at_once(part), {"Activations", "Weights", "Bias", "Scale"}, !sees_all_channels);
   };
   for (char const* const name : {"ConvLayer_valid", "ConvLayer_valid_relu", "ConvLayer_valid_relu6"})
-    cut(name, {}, {}, !half_floats);
-  cut("ConvLayer_valid.dilated", list("Dilation"), dilated_part(), ALWAYS);
+    cut(name, {}, {});
+  cut("ConvLayer_valid.dilated", list("Dilation"), dilated_part());
   cut_up(2004, Op("ConvLayer_stride2", layer_operands), 3, at_once(part_of_phases()),
          {"Weights", "Bias", "Scale"});
   for (char const* const name : {"DepthwiseConvLayer_valid", "DepthwiseConvLayer_valid_relu"})
@@ -200,8 +218,7 @@ Tree const rows_read =
 void cut_for_outputs() {
   Tree const conv = LET("Conv", Op("ConvLayer_valid", layer_operands)),
              marked = Op("ConvLayer_valid_split_depth", layer_operands);
-  rule(2004, Op("*Output", conv, "sel"), !half_floats && sees_all_channels,
-       Op("*Output", like("Conv", marked), "sel"));
+  rule(2004, Op("*Output", conv, "sel"), sees_all_channels, Op("*Output", like("Conv", marked), "sel"));
   cut_up(2004, marked, 1, TILE_HEIGHT, {{"Activations", rows_read}}, covered("Activations"));
   rule(2005, marked, ALWAYS, Op("ConvLayer_valid", layer_operands));
 }
@@ -266,6 +283,8 @@ void cut_into_columns() {
 }  // namespace
 
 void conv_piece_rules() {
+  in_floats(2001, DTYPE("Activations") == Float16 && DTYPE("Weights") == Float16);
+  in_floats(4300, DTYPE("Activations") != Float32 || DTYPE("Weights") != Float32);  // what is left by now
   joined_layers();
   cut_for_means();
   strides();
