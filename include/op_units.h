@@ -39,6 +39,7 @@ void lstm_fail_ops();
 void quantize_for_test_ops();
 // ---- Convolutions
 void conv_lowering_ops();
+void conv_float_ops();
 void conv_ops();
 void conv_layer_ops();
 void conv_constant_ops();
@@ -130,6 +131,7 @@ void proposal_rules();
 void extract_glimpse_rules();
 // ---- Convolutions
 void conv_lowering_rules();
+void conv_float_rules();
 void conv_piece_rules();
 void conv_layer_rules();
 void conv_fast_rules();
@@ -225,6 +227,7 @@ inline constexpr OpUnit op_units[] = {
     {quantize_for_test_ops, nullptr},
     // ---- Convolutions
     {conv_lowering_ops, rules::conv_lowering_rules},
+    {conv_float_ops, rules::conv_float_rules},
     {conv_ops, rules::conv_piece_rules},
     {conv_layer_ops, rules::conv_layer_rules},
     {nullptr, rules::conv_fast_rules},

@@ -17,17 +17,19 @@ using kernels::float_tile;
 constexpr uint32_t lanes = 32;  // channels of a group
 
 // The operands. Weights are [row, column, input channel, output channel], or the last two change places.
+// There may be several filters one below the other, for as many outputs each.
 struct Filter {
   values weights;
   std::optional<values> scale, bias;
   bool outputs_first = false, depthwise = false;  // each output sees the input channel of its own number
   bool rectified = false;                         // results are at least 0,
   float most = INFINITY;                          // and then at most this
+  uint32_t filters = 1;
 
-  uint32_t rows() const { return weights.at.size[0]; }
+  uint32_t rows() const { return weights.at.size[0] / filters; }
   uint32_t columns() const { return weights.at.size[1]; }
   uint32_t depth() const { return weights.at.size[outputs_first ? 3 : 2]; }
-  uint32_t outputs() const { return weights.at.size[outputs_first ? 2 : 3]; }
+  uint32_t outputs() const { return weights.at.size[outputs_first ? 2 : 3] * filters; }
   bool serves(uint32_t channels) const {
     coords const each = {1, 1, 1, channels};
     return outputs() >= channels && (!scale || contains(*scale, {}, each)) &&
@@ -106,7 +108,9 @@ template <class Form> class Convolution {
     return f_.depthwise ? 1 : first < all ? std::min(grouped_ ? f_.depth() : all, all - first) : 0;
   }
   coords weight(uint32_t fh, uint32_t fw, uint32_t c) const {
-    return f_.outputs_first ? coords{fh, fw, first_output_, c} : coords{fh, fw, c, first_output_};
+    if (f_.outputs_first) return {fh, fw, first_output_, c};
+    uint32_t const of_filter = f_.weights.at.size[3];
+    return {first_output_ / of_filter * f_.rows() + fh, fw, c, first_output_ % of_filter};
   }
 
   // Whether the kernel can read the operands where they lie: flat floats, and all that the filter sees.
@@ -234,17 +238,10 @@ int convolve_plain(Tensor& out, Tensor const& in, Filter const& f, Tensor const&
   return convolve(out, in, f, Plain{uint32_t(stride_h), uint32_t(stride_w)});
 }
 
-// The last tap must lie inside.
-int convolve_dilated(Tensor& out, Tensor const& in, Filter const& f, Tensor const& stride,
-                     Tensor const& dilation) {
+std::optional<Plain> dilated(Tensor const& stride, Tensor const& dilation) {
   float const dh = std::trunc(value(dilation)), dw = std::trunc(value(dilation, {0, 0, 0, 1}));
-  coords const to = view_of(out).size, from = view_of(in).size;
-  if (!(dh >= 0 && dw >= 0 && dh < 0x1p31f && dw < 0x1p31f)) return status::error;
-  Plain const form = {uint32_t(stride.dim(1)), uint32_t(stride.dim(2)), uint32_t(dh), uint32_t(dw)};
-  if (!fits(to[1], form.stride_h, f.rows(), form.dilation_h, from[1]) ||
-      !fits(to[2], form.stride_w, f.columns(), form.dilation_w, from[2]))
-    return status::error;
-  return convolve(out, in, f, form);
+  if (!(dh >= 0 && dw >= 0 && dh < 0x1p31f && dw < 0x1p31f)) return std::nullopt;
+  return Plain{uint32_t(stride.dim(1)), uint32_t(stride.dim(2)), uint32_t(dh), uint32_t(dw)};
 }
 
 float at_least_0(float x) { return x > 0 ? x : 0; }
@@ -260,11 +257,6 @@ template <float (*F)(float)> Filter activated(Filter f) {
   f.most = F(INFINITY);
   return f;
 }
-// Of [rows, columns, channels, 1] weights.
-Filter depthwise(Tensor const& weights, Tensor const& bias, Tensor const& scale) {
-  return {.weights = weights, .scale = scale, .bias = bias, .outputs_first = true, .depthwise = true};
-}
-
 template <class T, float (*F)(float), class W>
 int conv_layer_impl(T& out, T const& in, W const& weights, Tensor const& stride, Tensor const& bias,
                     Tensor const& scale) {
@@ -276,21 +268,41 @@ int conv_impl(T& out, T const& in, W const& weights, Tensor const& stride, Tenso
   return convolve_plain(out, in, {weights, scale, {}}, stride);
 }
 
+// The last tap must lie inside.
 template <class T, class W>
 int conv_layer_dil_impl(T& out, T const& in, W const& weights, Tensor const& stride, Tensor const& bias,
                         Tensor const& scale, Tensor const& dilation) {
-  return convolve_dilated(out, in, {weights, scale, bias}, stride, dilation);
+  auto const form = dilated(stride, dilation);
+  Filter const f = {weights, scale, bias};
+  coords const to = view_of(out).size, from = view_of(in).size;
+  if (!form || !fits(to[1], form->stride_h, f.rows(), form->dilation_h, from[1]) ||
+      !fits(to[2], form->stride_w, f.columns(), form->dilation_w, from[2]))
+    return status::error;
+  return convolve(out, in, f, *form);
 }
 
-template <class T, float (*F)(float)>
-int depthwise_layer_impl(T& out, T const& in, Tensor const& weights, Tensor const& stride, Tensor const& bias,
-                         Tensor const& scale) {
-  return convolve_plain(out, in, activated<F>(depthwise(weights, bias, scale)), stride);
+// Weights that don't serve all outputs are those of several filters.
+template <float (*F)(float)>
+int float_conv_layer(Tensor& out, Tensor const& in, Tensor const& weights, Tensor const& stride,
+                     Tensor const& bias, Tensor const& scale, Tensor const& dilation) {
+  auto const form = dilated(stride, dilation);
+  uint32_t const outputs = view_of(out).size[3], of_filter = view_of(weights).size[3];
+  if (!form || of_filter == 0) return status::error;
+  Filter f = activated<F>({weights, scale, bias});
+  if (outputs > of_filter) f.filters = (outputs - 1) / of_filter + 1;
+  if (f.filters > 1 && (of_filter % lanes != 0 || view_of(weights).size[0] % f.filters != 0))
+    return status::error;
+  return convolve(out, in, f, *form);
 }
-template <class T, float (*F)(float)>
-int depthwise_layer_dil_impl(T& out, T const& in, Tensor const& weights, Tensor const& stride,
-                             Tensor const& bias, Tensor const& scale, Tensor const& dilation) {
-  return convolve_dilated(out, in, activated<F>(depthwise(weights, bias, scale)), stride, dilation);
+
+// Weights are [rows, columns, channels, 1].
+template <float (*F)(float)>
+int float_depthwise_layer(Tensor& out, Tensor const& in, Tensor const& weights, Tensor const& stride,
+                          Tensor const& bias, Tensor const& scale, Tensor const& dilation) {
+  auto const form = dilated(stride, dilation);
+  Filter const f = {
+      .weights = weights, .scale = scale, .bias = bias, .outputs_first = true, .depthwise = true};
+  return form ? convolve(out, in, activated<F>(f), *form) : status::error;
 }
 
 template <class T, class W>
@@ -373,12 +385,12 @@ void conv_ops() {
   op<conv_layer_impl<QUint8WideCrouton, identity, QuantUint8>>("ConvLayer_valid", of_croutons);
   op<conv_layer_impl<F16Crouton, identity, PlainFloat16>>("ConvLayer_valid");
 
-  op<depthwise_layer_impl<Tensor, identity>>("DepthwiseConvLayer_valid");
-  op<depthwise_layer_impl<Tensor, relu>>("DepthwiseConvLayer_valid_relu");
-  op<depthwise_layer_impl<Tensor, relu6>>("DepthwiseConvLayer_valid_relu6");
-  op<depthwise_layer_dil_impl<Tensor, identity>>("DepthwiseConvLayer_valid.dilated");
-  op<depthwise_layer_dil_impl<Tensor, relu>>("DepthwiseConvLayer_valid.dilated_relu");
-  op<depthwise_layer_dil_impl<Tensor, relu6>>("DepthwiseConvLayer_valid.dilated_relu6");
+  op<float_conv_layer<identity>>("FloatConvLayer");
+  op<float_conv_layer<relu>>("FloatConvLayer_relu");
+  op<float_conv_layer<relu6>>("FloatConvLayer_relu6");
+  op<float_depthwise_layer<identity>>("FloatDepthwiseConvLayer");
+  op<float_depthwise_layer<relu>>("FloatDepthwiseConvLayer_relu");
+  op<float_depthwise_layer<relu6>>("FloatDepthwiseConvLayer_relu6");
 
   op<conv_layer_dil_impl<Tensor, Tensor>>("ConvLayer_valid.dilated");
   op<conv_layer_dil_impl<PlainFloat, PlainFloat>>("ConvLayer_valid.dilated", one_by_one);

@@ -18,36 +18,10 @@ Tree const dilated = Op("ConvLayer_valid.dilated", layer_operands, "Dilation");
 Size const images = DIM("Activations", 0), rows = DIM("Activations", 1), columns = DIM("Activations", 2),
            channels = DIM("Activations", 3);
 Cond const sees_all_channels = depth >= channels;
+Cond const half_floats = DTYPE("Activations") == Float16 && DTYPE("Weights") == Float16;
 
 Tree part_of(char const* x, Tree start, Tree size) {
   return typed(x, shaped(size, Op("Slice_shape", x, start, size)));
-}
-
-// Floats stay in main memory, where a layer is one piece.
-void cut_up(int priority, Tree op, int axis, Size size, std::vector<Cut> cuts, Cond when = ALWAYS,
-            std::string_view name_of_pieces = {}) {
-  split(priority, op, axis, size, cuts, DTYPE("*") != Float32 && when, name_of_pieces);
-}
-
-// ---- Layers that no unit takes
-//
-// They sum real numbers. As layers of floats they convert each number once, not for every tile that it meets,
-// and their weights while the graph is prepared.
-
-void in_floats(int priority, Cond const& when) {
-  Trees const after_weights = list("Stride", "Bias", "Scale"), dilated = list(after_weights, "Dilation");
-  for (auto const& [name, operands] : {std::pair("ConvLayer_valid", after_weights),
-                                       {"ConvLayer_valid_relu", after_weights},
-                                       {"ConvLayer_valid_relu6", after_weights},
-                                       {"ConvLayer_valid.dilated", dilated},
-                                       {"DepthwiseConvLayer_valid", after_weights},
-                                       {"DepthwiseConvLayer_valid_relu", after_weights},
-                                       {"DepthwiseConvLayer_valid.dilated", dilated}}) {
-    auto const floats = [](char const* like, Tree x) { return shaped(like, encoded(Float32, 0, 1.0f, x)); };
-    Tree const layer = Op(name, floats("Activations", Op("Cast", "Activations")),
-                          floats("Weights", Op("Cast", "Weights")), operands);
-    rule(priority, Op(name, "Activations", "Weights", operands), when, Op("Cast", floats("*", layer)));
-  }
 }
 
 // ---- One layer in place of two
@@ -61,18 +35,6 @@ bool only_ones(Context c, OpRef scale) {
 }
 
 void joined_layers() {
-  // Floats are rectified on their way out.
-  for (auto const& [name, operands] :
-       {std::pair("ConvLayer_valid", layer_operands), std::pair("DepthwiseConvLayer_valid", layer_operands),
-        std::pair("DepthwiseConvLayer_valid.dilated", list(layer_operands, "Dilation"))}) {
-    Tree const layer = LET("Layer", Op(name, operands));
-    Cond const alone = DTYPE("Layer") == Float32 && DTYPE("*") == Float32 && has_single_consumer("Layer");
-    Cond const to_6 = CONST_FLOAT("Min", 0) == 0.0f && CONST_FLOAT("Max", 0) == 6.0f;
-    rule(2002, Op("Relu", layer), alone, Op(name + std::string("_relu"), operands));
-    rule(2002, Op("ReluMinMax", layer, "Min", "Max"), alone && to_6,
-         Op(name + std::string("_relu6"), operands));
-  }
-
   // The scale comes after the bias in one, before it in the other.
   rule(2001, Op("BiasAdd", Op("Conv2d_valid", "Activations", "Weights", "Stride", "Scale"), "Bias"),
        PRED(only_ones, "Scale"), Op("ConvLayer_valid", layer_operands));
@@ -148,8 +110,8 @@ void strides() {
       Op("ConvLayer_SpaceToDepth_stride2", "Activations", gen_ShapeOf("Weights"), gen_ShapeOf("Activations"));
   // Where half of VTCM is too small for a band of phases, or for weights, an ordinary layer is cut finer.
   rule(2002, conv,
-       height > 1 && width > 1 && channels > 31 && is(2, 2) && DTYPE("Activations") != Float32 &&
-           sees_all_channels && covered("Activations") && DIM("*", 1) > TILE_HEIGHT && fits_unit(band(32), 2),
+       height > 1 && width > 1 && channels > 31 && is(2, 2) && !half_floats && sees_all_channels &&
+           covered("Activations") && DIM("*", 1) > TILE_HEIGHT && fits_unit(band(32), 2),
        Op("ConvLayer_stride2",
           op("Activations",
              gen_Shape(images, (1 + rows) / 2, (1 + columns + width % 2) / 2, 4 * ROUNDUP(channels, 32)),
@@ -165,35 +127,36 @@ void strides() {
 void cut_into_images() {
   for (char const* const name : {"ConvLayer_stride2", "ConvLayer_valid", "ConvLayer_valid_relu",
                                  "ConvLayer_valid_relu6", "ConvLayer_valid.split.tmp"})
-    cut_up(2003, Op(name, layer_operands), 0, 1, {"Activations"});
+    split(2003, Op(name, layer_operands), 0, 1, {"Activations"});
   for (char const* const name : {"DepthwiseConvLayer_valid", "DepthwiseConvLayer_valid_relu"})
-    cut_up(2003, Op(name, layer_operands), 0, 1, {"Activations"},
-           for_vector_unit && !fits_unit(band(32, depthwise_part())));
-  cut_up(2003, dilated, 0, 1, {"Activations"});
-  cut_up(2003, Op("ConvLayer_SpaceToDepth_stride2", "A", "Filter", "Image"), 0, 1, {"A"});
+    split(2003, Op(name, layer_operands), 0, 1, {"Activations"},
+          for_vector_unit && !fits_unit(band(32, depthwise_part())));
+  split(2003, dilated, 0, 1, {"Activations"});
+  split(2003, Op("ConvLayer_SpaceToDepth_stride2", "A", "Filter", "Image"), 0, 1, {"A"});
 }
 
 void cut_into_channels() {
-  auto const cut = [](char const* name, Trees const& more, LayerPart const& part) {
+  auto const cut = [](char const* name, Trees const& more, LayerPart const& part, Cond when) {
     Tree const layer = Op(name, layer_operands, more);
-    cut_up(2005, layer, 3, at_once(part), {"Weights", "Bias", "Scale"}, sees_all_channels);
-    cut_up(2005, layer, 3, at_once(part), {"Activations", "Weights", "Bias", "Scale"}, !sees_all_channels);
+    split(2005, layer, 3, at_once(part), {"Weights", "Bias", "Scale"}, when && sees_all_channels);
+    split(2005, layer, 3, at_once(part), {"Activations", "Weights", "Bias", "Scale"},
+          when && !sees_all_channels);
   };
   for (char const* const name : {"ConvLayer_valid", "ConvLayer_valid_relu", "ConvLayer_valid_relu6"})
-    cut(name, {}, {});
-  cut("ConvLayer_valid.dilated", list("Dilation"), dilated_part());
-  cut_up(2004, Op("ConvLayer_stride2", layer_operands), 3, at_once(part_of_phases()),
-         {"Weights", "Bias", "Scale"});
+    cut(name, {}, {}, !half_floats);
+  cut("ConvLayer_valid.dilated", list("Dilation"), dilated_part(), ALWAYS);
+  split(2004, Op("ConvLayer_stride2", layer_operands), 3, at_once(part_of_phases()),
+        {"Weights", "Bias", "Scale"});
   for (char const* const name : {"DepthwiseConvLayer_valid", "DepthwiseConvLayer_valid_relu"})
-    cut_up(2005, Op(name, layer_operands), 3, at_once(depthwise_part()),
-           {"Activations", {"Weights", CHANGEDIM_SLICE("Weights", "I", 2)}, "Bias", "Scale"},
-           for_vector_unit && outputs == 1);
+    split(2005, Op(name, layer_operands), 3, at_once(depthwise_part()),
+          {"Activations", {"Weights", CHANGEDIM_SLICE("Weights", "I", 2)}, "Bias", "Scale"},
+          for_vector_unit && outputs == 1);
 
   // 32 channels of the image are 128 of its phases.
   Tree const slice = AUTOSPLIT_SLICE(
       "A", gen_Shape(0, 0, 0, START("I") / 4),
       gen_Shape(DIM("A", 0), DIM("A", 1), DIM("A", 2), MIN(32, DIM("A", 3) - START("I") / 4)));
-  cut_up(2004, Op("ConvLayer_SpaceToDepth_stride2", "A", "Filter", "Image"), 3, 128, {{"A", slice}});
+  split(2004, Op("ConvLayer_SpaceToDepth_stride2", "A", "Filter", "Image"), 3, 128, {{"A", slice}});
 }
 
 // A layer under the mean of a whole image: each piece is one whole image of some channels.
@@ -206,7 +169,7 @@ void cut_for_means() {
        Op("AvgPool_valid", like("Conv", Op("ConvLayer_valid.split.tmp", layer_operands)), "Window", "Step",
           "count_pad"));
   Tree const cut = Op("ConvLayer_valid.split.tmp", layer_operands);
-  cut_up(2005, cut, 3, at_once({}, DIM("*", 1)), {"Weights", "Bias", "Scale"}, ALWAYS, "ConvLayer_valid");
+  split(2005, cut, 3, at_once({}, DIM("*", 1)), {"Weights", "Bias", "Scale"}, ALWAYS, "ConvLayer_valid");
   rule(2006, cut, ALWAYS, Op("ConvLayer_valid", layer_operands));
 }
 
@@ -218,8 +181,9 @@ Tree const rows_read =
 void cut_for_outputs() {
   Tree const conv = LET("Conv", Op("ConvLayer_valid", layer_operands)),
              marked = Op("ConvLayer_valid_split_depth", layer_operands);
-  rule(2004, Op("*Output", conv, "sel"), sees_all_channels, Op("*Output", like("Conv", marked), "sel"));
-  cut_up(2004, marked, 1, TILE_HEIGHT, {{"Activations", rows_read}}, covered("Activations"));
+  rule(2004, Op("*Output", conv, "sel"), !half_floats && sees_all_channels,
+       Op("*Output", like("Conv", marked), "sel"));
+  split(2004, marked, 1, TILE_HEIGHT, {{"Activations", rows_read}}, covered("Activations"));
   rule(2005, marked, ALWAYS, Op("ConvLayer_valid", layer_operands));
 }
 
@@ -227,23 +191,23 @@ void cut_for_outputs() {
 void cut_into_rows() {
   for (char const* const name : {"ConvLayer_valid_relu", "ConvLayer_valid_relu6", "ConvLayer_valid",
                                  "DepthwiseConvLayer_valid", "DepthwiseConvLayer_valid_relu"})
-    cut_up(2008, Op(name, layer_operands), 1, TILE_HEIGHT, {{"Activations", rows_read}},
-           covered("Activations"));
+    split(2008, Op(name, layer_operands), 1, TILE_HEIGHT, {{"Activations", rows_read}},
+          covered("Activations"));
 
   Tree const under_dilated =
       AUTOSPLIT_SLICE("Activations", conv_split_start_valid("I", "Activations", "Weights", "Stride"),
                       conv_split_size_valid_dil("I", "Activations", "Weights", "Stride", "Dilation"));
-  cut_up(2008, dilated, 1, TILE_HEIGHT, {{"Activations", under_dilated}}, covered("Activations"));
+  split(2008, dilated, 1, TILE_HEIGHT, {{"Activations", under_dilated}}, covered("Activations"));
 
   auto const from = [](Size row) { return gen_Shape(0, row, 0, 0); };
   Tree const of_phases = gen_Shape(images, SIZE("I") - 1 + (height + 1) / 2, columns, channels);
-  cut_up(2008, Op("ConvLayer_stride2", layer_operands), 1, TILE_HEIGHT,
-         {{"Activations", AUTOSPLIT_SLICE("Activations", from(START("I")), of_phases)}});
+  split(2008, Op("ConvLayer_stride2", layer_operands), 1, TILE_HEIGHT,
+        {{"Activations", AUTOSPLIT_SLICE("Activations", from(START("I")), of_phases)}});
   Size const first = 2 * START("I");
   Tree const two_for_one =
       gen_Shape(DIM("A", 0), MIN(2 * SIZE("I"), DIM("A", 1) - first), DIM("A", 2), DIM("A", 3));
-  cut_up(2008, Op("ConvLayer_SpaceToDepth_stride2", "A", "Filter", "Image"), 1, TILE_HEIGHT,
-         {{"A", AUTOSPLIT_SLICE("A", from(first), two_for_one)}});
+  split(2008, Op("ConvLayer_SpaceToDepth_stride2", "A", "Filter", "Image"), 1, TILE_HEIGHT,
+        {{"A", AUTOSPLIT_SLICE("A", from(first), two_for_one)}});
 }
 
 // Where the pixels under a filter lie further apart than a piece is long, it sees none of those between them.
@@ -283,8 +247,6 @@ void cut_into_columns() {
 }  // namespace
 
 void conv_piece_rules() {
-  in_floats(2001, DTYPE("Activations") == Float16 && DTYPE("Weights") == Float16);
-  in_floats(4300, DTYPE("Activations") != Float32 || DTYPE("Weights") != Float32);  // what is left by now
   joined_layers();
   cut_for_means();
   strides();

@@ -324,8 +324,6 @@ void on_vector_unit() {
 void dilated_layers() {
   Tree const dilated = Op("DepthwiseConvLayerWithDilation", layer_operands, "Dilation");
   Int const dh = CONST_INT("Dilation", 0), dw = CONST_INT("Dilation", 1);
-  rule(2001, dilated, !codes && dh >= 1 && dw >= 1 && (dh > 1 || dw > 1),
-       Op("DepthwiseConvLayer_valid.dilated", layer_operands, "Dilation"));
   Cond const sound = codes && dh >= 1 && dw >= 1 && DIM("*", 3) == DIM("Activations", 3);
   rule(2001, dilated, sound && (dh > 1 || dw > 1),
        Op("ConvLayerWithDilation", "Activations", full_weights("Weights_DW2Full"), "Stride", "Bias", "Scale",

@@ -1,0 +1,96 @@
+// Layers of floats, and all others that no unit takes: they sum real numbers in main memory, each in one
+// piece.
+//
+// Other types become floats in front of the layer, and not in it: so each number is converted once, not for
+// every tile that it meets, and weights are while the graph is prepared.
+#include "include/op_unit.h"
+#include "include/rule_shapes.h"
+#include "internal_includes/conv_rules.h"
+
+// A filter for each 32 outputs, one below the other: a tile of the result finds its weights side by side. The
+// last one is filled up with zeros.
+int conv_weights_by_tile(Tensor& out, Tensor const& weights) {
+  auto const [rows, columns, depth, outputs] = view_of(weights).size;
+  auto const [all_rows, out_columns, out_depth, of_tile] = view_of(out).size;
+  if (out_columns != columns || out_depth != depth || of_tile == 0 ||
+      all_rows != uint64_t(rows) * ((outputs + of_tile - 1) / of_tile))
+    return status::error;
+  clear(out);
+  for (uint32_t first = 0, row = 0; first < outputs; first += of_tile, row += rows) {
+    coords const size = {rows, columns, depth, std::min(of_tile, outputs - first)};
+    assign_repeated(part(out, {row, 0, 0, 0}, size), part(weights, {0, 0, 0, first}, size));
+  }
+  return 0;
+}
+
+void conv_float_ops() { op<conv_weights_by_tile>("FloatConvLayer.weights_by_tile"); }
+
+namespace rules {
+
+namespace {
+
+// A constant, or what will be one.
+bool is_known(Context c, OpRef x) {
+  OpDef const& def = *c.graph.find(x);
+  return def.has(opdef_flag_constbase) ||
+         (!def.inputs.empty() && std::ranges::all_of(def.inputs, [&](OpRef in) { return is_known(c, in); }));
+}
+
+Tree as_floats(char const* like, Tree x) { return shaped(like, encoded(Float32, 0, 1.0f, x)); }
+Tree in_floats(char const* x) { return SELECT(DTYPE(x) == Float32, x, as_floats(x, Op("Cast", x))); }
+
+Tree weights_by_tile() {
+  constexpr uint32_t of_tile = 32;
+  Tree const by_tile = Op("FloatConvLayer.weights_by_tile", in_floats("Weights"));
+  Size const rows = height * ((outputs + (of_tile - 1)) / of_tile);
+  return SELECT(outputs > of_tile && PRED(is_known, "Weights"),
+                shaped(gen_Shape(rows, width, depth, of_tile), encoded(Float32, 0, 1.0f, by_tile)),
+                in_floats("Weights"));
+}
+
+// What a layer becomes, under one of the names below.
+Tree float_layer(std::string const& name, Tree weights, Tree dilation) {
+  Tree const layer = Op(name, in_floats("Activations"), weights, "Stride", "Bias", "Scale", dilation);
+  return SELECT(DTYPE("*") == Float32, layer, Op("Cast", as_floats("*", layer)));
+}
+
+void layers(int priority, Cond const& when) {
+  Tree const close = gen_ConstMat_i32(1, {1, 1});
+  for (std::string const form : {"", "_relu", "_relu6"})
+    rule(priority, Op("ConvLayer_valid" + form, layer_operands), when,
+         float_layer("FloatConvLayer" + form, weights_by_tile(), close));
+  rule(priority, Op("ConvLayer_valid.dilated", layer_operands, "Dilation"), when,
+       float_layer("FloatConvLayer", weights_by_tile(), "Dilation"));
+
+  Cond const one_filter = when && outputs == 1;  // for each channel
+  for (std::string const form : {"", "_relu"})
+    rule(priority, Op("DepthwiseConvLayer_valid" + form, layer_operands), one_filter,
+         float_layer("FloatDepthwiseConvLayer" + form, in_floats("Weights"), close));
+  rule(priority, Op("DepthwiseConvLayerWithDilation", layer_operands, "Dilation"),
+       one_filter && CONST_INT("Dilation", 0) >= 1 && CONST_INT("Dilation", 1) >= 1,
+       float_layer("FloatDepthwiseConvLayer", in_floats("Weights"), "Dilation"));
+}
+
+// A clamp that nothing else stands beside happens on the way out.
+void clamps() {
+  for (std::string const name : {"FloatConvLayer", "FloatDepthwiseConvLayer"}) {
+    Trees const operands = list(layer_operands, "Dilation");
+    Tree const layer = LET("Layer", Op(name, operands));
+    Cond const alone = DTYPE("*") == Float32 && has_single_consumer("Layer");
+    rule(2002, Op("Relu", layer), alone, Op(name + "_relu", operands));
+    rule(2002, Op("ReluMinMax", layer, "Min", "Max"),
+         alone && CONST_FLOAT("Min", 0) == 0.0f && CONST_FLOAT("Max", 0) == 6.0f,
+         Op(name + "_relu6", operands));
+  }
+}
+
+}  // namespace
+
+void conv_float_rules() {
+  auto const is_float = [](char const* x) { return DTYPE(x) == Float32 || DTYPE(x) == Float16; };
+  layers(2002, is_float("Activations") && is_float("Weights"));
+  layers(4300, ALWAYS);  // what is left by now
+  clamps();
+}
+
+}  // namespace rules
