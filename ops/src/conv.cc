@@ -225,11 +225,11 @@ void multiply_real(values const& out, values const& rows, RealMatrix const& m) {
 
 namespace {
 
-template <class Form> int convolve(Tensor& out, Tensor const& in, Filter const& f, Form const& form) {
-  auto const [images, rows, columns, depth] = view_of(out).size;
+template <class Form> int convolve(values const& out, Tensor const& in, Filter const& f, Form const& form) {
+  auto const [images, rows, columns, depth] = out.at.size;
   if (images > view_of(in).size[0] || !f.serves(depth)) return status::error;
   if (f.depthwise && (f.depth() != 1 || depth > view_of(in).size[3])) return status::error;
-  if (!empty(view_of(out))) Convolution<Form>(out, in, f, form).run();
+  if (!empty(out.at)) Convolution<Form>(out, in, f, form).run();
   return 0;
 }
 
@@ -281,28 +281,46 @@ int conv_layer_dil_impl(T& out, T const& in, W const& weights, Tensor const& str
   return convolve(out, in, f, *form);
 }
 
+// Float layers pad their own results, which the next layer often needs: the part of `out` that the result is;
+// all around it becomes 0. Null where it has no such part.
+std::optional<values> inside_of_zeros(Tensor& out, Shape4 const& before, Shape4 const& size) {
+  values part = out;
+  if (!contains(part, before.dims, size.dims)) return std::nullopt;
+  for (int i = 0; i < 4; ++i) {
+    uint32_t const start = before.dims[i], end = start + size.dims[i];
+    clear({range(part.at, i, 0, start), part.codes});
+    clear({range(part.at, i, end, part.at.size[i] - end), part.codes});
+    part.at = range(part.at, i, start, size.dims[i]);
+  }
+  return part;
+}
+
 // Weights that don't serve all outputs are those of several filters.
 template <float (*F)(float)>
 int float_conv_layer(Tensor& out, Tensor const& in, Tensor const& weights, Tensor const& stride,
-                     Tensor const& bias, Tensor const& scale, Tensor const& dilation) {
+                     Tensor const& bias, Tensor const& scale, Tensor const& dilation, Shape4 const& before,
+                     Shape4 const& size) {
   auto const form = dilated(stride, dilation);
-  uint32_t const outputs = view_of(out).size[3], of_filter = view_of(weights).size[3];
-  if (!form || of_filter == 0) return status::error;
+  auto const result = inside_of_zeros(out, before, size);
+  uint32_t const outputs = size.dims[3], of_filter = view_of(weights).size[3];
+  if (!form || !result || of_filter == 0) return status::error;
   Filter f = activated<F>({weights, scale, bias});
   if (outputs > of_filter) f.filters = (outputs - 1) / of_filter + 1;
   if (f.filters > 1 && (of_filter % lanes != 0 || view_of(weights).size[0] % f.filters != 0))
     return status::error;
-  return convolve(out, in, f, *form);
+  return convolve(*result, in, f, *form);
 }
 
 // Weights are [rows, columns, channels, 1].
 template <float (*F)(float)>
 int float_depthwise_layer(Tensor& out, Tensor const& in, Tensor const& weights, Tensor const& stride,
-                          Tensor const& bias, Tensor const& scale, Tensor const& dilation) {
+                          Tensor const& bias, Tensor const& scale, Tensor const& dilation,
+                          Shape4 const& before, Shape4 const& size) {
   auto const form = dilated(stride, dilation);
+  auto const result = inside_of_zeros(out, before, size);
   Filter const f = {
       .weights = weights, .scale = scale, .bias = bias, .outputs_first = true, .depthwise = true};
-  return form ? convolve(out, in, activated<F>(f), *form) : status::error;
+  return form && result ? convolve(*result, in, activated<F>(f), *form) : status::error;
 }
 
 template <class T, class W>

@@ -48,9 +48,11 @@ Tree weights_by_tile() {
                 in_floats("Weights"));
 }
 
-// What a layer becomes, under one of the names below.
+// What a layer becomes, under one of the names below. The last operands say where in its output the result
+// lies, and how large it is.
 Tree float_layer(std::string const& name, Tree weights, Tree dilation) {
-  Tree const layer = Op(name, in_floats("Activations"), weights, "Stride", "Bias", "Scale", dilation);
+  Tree const layer = Op(name, in_floats("Activations"), weights, "Stride", "Bias", "Scale", dilation,
+                        gen_Shape(0, 0, 0, 0), gen_ShapeOf("*"));
   return SELECT(DTYPE("*") == Float32, layer, Op("Cast", as_floats("*", layer)));
 }
 
@@ -71,16 +73,27 @@ void layers(int priority, Cond const& when) {
        float_layer("FloatDepthwiseConvLayer", in_floats("Weights"), "Dilation"));
 }
 
-// A clamp that nothing else stands beside happens on the way out.
-void clamps() {
+// Clamps and zeros around the result are no ops of their own where nobody else reads it.
+void on_the_way_out() {
   for (std::string const name : {"FloatConvLayer", "FloatDepthwiseConvLayer"}) {
     Trees const operands = list(layer_operands, "Dilation");
-    Tree const layer = LET("Layer", Op(name, operands));
+    Tree const layer = LET("Layer", Op(name, operands, "Place", "Size"));
     Cond const alone = DTYPE("*") == Float32 && has_single_consumer("Layer");
-    rule(2002, Op("Relu", layer), alone, Op(name + "_relu", operands));
+    rule(2002, Op("Relu", layer), alone, Op(name + "_relu", operands, "Place", "Size"));
     rule(2002, Op("ReluMinMax", layer, "Min", "Max"),
          alone && CONST_FLOAT("Min", 0) == 0.0f && CONST_FLOAT("Max", 0) == 6.0f,
-         Op(name + "_relu6", operands));
+         Op(name + "_relu6", operands, "Place", "Size"));
+
+    Cond const only_pads = on_every_axis([](int i) {
+      return DIM("Start", i) == 0 && DIM("Place", i) == 0 && DIM("Layer", i) == DIM("Size", i) &&
+             DIM("Before", i) + DIM("Size", i) <= DIM("*", i);
+    });
+    for (std::string const form : {"", "_relu", "_relu6"}) {
+      Tree const inner = LET("Layer", Op(name + form, operands, "Place", "Size"));
+      rule(2020, Op("SlicePad_shape", inner, "Before", "Start", "Padded", "Value"),
+           alone && only_pads && CONST_FLOAT("Value", 0) == 0.0f,
+           Op(name + form, operands, "Before", "Size"));
+    }
   }
 }
 
@@ -90,7 +103,7 @@ void conv_float_rules() {
   auto const is_float = [](char const* x) { return DTYPE(x) == Float32 || DTYPE(x) == Float16; };
   layers(2002, is_float("Activations") && is_float("Weights"));
   layers(4300, ALWAYS);  // what is left by now
-  clamps();
+  on_the_way_out();
 }
 
 }  // namespace rules
