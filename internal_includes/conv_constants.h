@@ -21,8 +21,9 @@ inline int64_t nearest(float x) {
   return int64_t(x + std::copysign(0.5f, x));
 }
 
-// Smaller scales have no word. Almost dead channels have them, with a bias that must survive.
-inline constexpr float least_scale = 0x1p-23f;
+// Almost dead channels have smaller scales, with a bias that must survive: divided by this, all codes still
+// fit 32 bits. Those of 16 bits count in steps of 2^8.
+inline constexpr float least_scale = 0x1p-22f;
 inline float usable(float scale) { return scale >= least_scale ? scale : least_scale; }
 // What is left of a scale that has been raised to that.
 inline float part_used(float scale) { return scale >= least_scale ? 1 : scale > 0 ? scale / least_scale : 0; }

@@ -53,6 +53,24 @@ template <class T> int conv_scale_from_weight_conversion(PlainFloat& out, T cons
   return 0;
 }
 
+// The same where the layer has scales of its own. What a total lacks to the least that is used, the weights
+// make up.
+template <class T>
+int conv_scale_with_weight_conversion(PlainFloat& out, T const& weights, PlainFloat const& scale,
+                                      Tensor const& factor) {
+  if (int const status = conv_scale_from_weight_conversion(out, weights)) return status;
+  uint32_t const n = view_of(scale).size[3];
+  float const* const of_channels = elements<float>(scale, n);
+  float* const of_weights = elements<float>(out, n);
+  if (!of_channels || !of_weights) return status::error;
+  float const f = value(factor);
+  for (uint32_t i = 0; i < n; ++i) {
+    float const total = f * or_one(of_channels[i]) * of_weights[i];
+    if (total < least_scale) of_weights[i] *= least_scale / std::max(total, 0x1p-100f);
+  }
+  return 0;
+}
+
 int conv_combine_scales(PlainFloat& out, PlainFloat const& weight_scale, PlainFloat const& scale,
                         Tensor const& factor) {
   uint32_t const n = view_of(weight_scale).size[3], given = view_of(scale).size[3];
@@ -156,9 +174,11 @@ int convert_bias(QuantInt32& out, Tensor const& bias, LayoutTensor const& weight
       float const used = unpacked(packed(total[c + i]));  // else the code of 0 would be off by its rounding
       float const own =
           value(bias, {0, 0, 0, c + i}) / (step * scale[c + i]) * float(1 << shift) * part_used(total[c + i]);
-      // The kernels' sums wrap at 32 bits; so does this product, and the two cancel out.
-      int32_t const of_zeros = int32_t(uint32_t(zero) * uint32_t(sums[i]));
-      result[c + i] = int32_t((nearest(own + offset / used) - of_zeros) >> shift);
+      int64_t const of_zeros = int64_t(zero) * sums[i],
+                    all = (nearest(own + offset / used) - of_zeros) >> shift;
+      // Where the zeros alone pass 32 bits, the kernels' sums of bytes do too. Both wrap, and cancel out.
+      bool const wraps = shift == 0 && std::abs(of_zeros) > INT32_MAX;
+      result[c + i] = wraps ? int32_t(all) : kernels::saturate<int32_t>(all);
     }
   }
   return 0;
@@ -198,6 +218,9 @@ void conv_constant_ops() {
                                                     uses_zel);
   op<conv_scale_from_weight_conversion<QuantUint8_TCM>>("ConvLayer.opt.conv_scale_from_weights", DEFAULT,
                                                         uses_zel);
+  each_class<QuantUint8, QuantUint8_TCM>([]<class T>() {
+    op<conv_scale_with_weight_conversion<T>>("ConvLayer.opt.conv_scale_from_weights", DEFAULT, uses_zel);
+  });
   op<conv_combine_scales>("ConvLayer.opt.combine_scales");
   op<weights_rearrange_convert2signed<SWeights, QuantUint8>>("ConvLayer.opt.convert_weights_to_signed",
                                                              DEFAULT, uses_zel);

@@ -113,9 +113,12 @@ void stride_4() {
 
 // ---- The constants, each from those before it
 
+Tree const step_of_sums = gen_ConstScalar_f32(STEPSIZE("Weights") * STEPSIZE("Activations") / STEPSIZE("*"));
+
 Tree weight_scale() {
-  return encoded(Float32, 0, 1.0f,
-                 of_channels(outputs, Op("ConvLayer.opt.conv_scale_from_weights", "Weights")));
+  return encoded(
+      Float32, 0, 1.0f,
+      of_channels(outputs, Op("ConvLayer.opt.conv_scale_from_weights", "Weights", "Scale", step_of_sums)));
 }
 
 Tree signed_weights(std::string_view op, Size stored_depth, Trees const& before = {},
@@ -128,8 +131,7 @@ Tree signed_weights(std::string_view op, Size stored_depth, Trees const& before 
 }
 
 Tree total_scale() {
-  Tree const step = gen_ConstScalar_f32(STEPSIZE("Weights") * STEPSIZE("Activations") / STEPSIZE("*"));
-  return like("WeightScale", Op("ConvLayer.opt.combine_scales", "WeightScale", "Scale", step));
+  return like("WeightScale", Op("ConvLayer.opt.combine_scales", "WeightScale", "Scale", step_of_sums));
 }
 
 // Those of 16-bit activations count in other steps.
