@@ -285,15 +285,26 @@ Cond usable(char const* weights) {
 }
 // The weights of the fewest outputs that are computed at once.
 Resident const fewest_weights = {"Weights", flats, {1, 1, 32, DIM("Weights", 3)}};
-// The products that end in "MatMul_u8_x8".
-Cond taken() {
-  Cond const sums = (DTYPE("*") == QInt16 || DTYPE("*") == QInt32) && ZERO_OFFSET("*") == 0;
-  return DTYPE("Input") == QUint8 && DIM("Input", 3) % 4 == 0 && usable("Weights") &&
-         (DTYPE("*") == QUint8 || sums) && fits_vtcm({fewest_weights});
-}
-Size const outputs = DIM("Weights", 2), length = DIM("Weights", 3);
+// What is multiplied here, and what comes of it: codes, or the sums themselves.
+Cond const suits =
+    DTYPE("Input") == QUint8 && DIM("Input", 3) % 4 == 0 && usable("Weights") && fits_vtcm({fewest_weights});
+Cond const makes_bytes = DTYPE("*") == QUint8, makes_words = DTYPE("*") == QInt16 && ZERO_OFFSET("*") == 0,
+           makes_sums = DTYPE("*") == QInt32 && ZERO_OFFSET("*") == 0;
+Cond const taken = suits && (makes_bytes || makes_words || makes_sums);
+
+Size const outputs = DIM("Weights", 2), length = DIM("Weights", 3), whole_blocks = ROUNDUP(outputs, block);
 Tree vector_of(Size n, Tree x) { return shaped(gen_Shape(1, 1, 1, n), x); }
+Tree flat(char const* x) { return through("ForceFormat_Flat", x); }
 Real const step_of_sums = STEPSIZE("Input") * STEPSIZE("Weights");
+Tree in_sums(Tree x) { return encoded(QInt32, 0, step_of_sums, x); }
+
+// "MatMul", or "MatMul_bias" with one operand more.
+struct Product {
+  char const* name;
+  Trees bias;
+  template <class I, class W> Tree of(I input, W weights) const { return Op(name, input, weights, bias); }
+  Tree const op = of("Input", "Weights");
+};
 
 // A sum of two products is one, of longer rows.
 void joined_products() {
@@ -313,54 +324,67 @@ void joined_products() {
        Op("MatMul_bias", joined("Input", "More"), joined("Weights", "More_weights"), "Bias"));
 }
 
+// Whole blocks of outputs are made, and those that nobody asked for cut off.
+void fill_blocks(Product const& p) {
+  Tree const signed_weights =
+      shaped("Weights", encoded(QInt8, 0, STEPSIZE("Weights"), Op("Cast", "Weights")));
+  rule(2001, p.op,
+       suits && (makes_bytes || makes_words) && DTYPE("Weights") == QUint8 && ZERO_OFFSET("Weights") == 128,
+       p.of("Input", signed_weights));
+  rule(2002, p.op, taken && DIM("*", 3) % block != 0,
+       Op("Slice_shape", shaped(gen_Shape(1, 1, DIM("Input", 2), whole_blocks), p.op), gen_Shape(0, 0, 0, 0),
+          gen_Shape(1, 1, DIM("Input", 2), outputs)));
+}
+
+void cut_up(Product const& p) {
+  std::vector<Cut> cuts = {{"Weights", CHANGEDIM_SLICE("Weights", "I", 2)}};
+  if (!p.bias.empty()) cuts.push_back("Bias");
+  split(2005, p.op, 3, IF(DIM("Input", 3) <= 4096, 128, 32), cuts, taken);
+}
+
+// It runs where its activations are.
+void run_in_vtcm(Product const& p) {
+  Cond const fits = suits && (makes_bytes || makes_words) &&
+                    fits_vtcm({{"Input", flats}, fewest_weights, {"*", flats, {}, QInt32}, {"*", flats}});
+  rule(4010, p.of(Op(croutons.out_of, "Input"), "Weights"), fits, Op(flats.out_of, p.op));
+  rule(4020, p.of(Op(flats.out_of, "Input"), "Weights"), fits, Op(flats.out_of, p.op));
+}
+
+void make_codes(Product const& p) {
+  rule(4102, p.op, suits && makes_words, Op("MatMul_ZEL_qi16_rescale", in_sums(p.op)));
+  rule(4102, p.op, suits && makes_bytes, Op("MatMul_ZEL_qu8_rescale", in_sums(p.op)));
+}
+
+// Weights that are computed may come in croutons.
+void onto_unit(Product const& p) {
+  Tree const of_zeros =
+      Op("MatMul_ZEL_in_offset_vec", flat("Weights"), gen_ConstScalar_i32(ZERO_OFFSET("Input")));
+  Tree const fine_bias = shaped("Bias", in_sums(Op("Requantize", "Bias")));
+  Tree const offsets = p.bias.empty()
+                           ? of_zeros
+                           : Op("MatMul_add_bias_to_weight_sum", vector_of(outputs, of_zeros), fine_bias);
+  Tree const amounts =
+      shaped(gen_Shape(1, 1, 4, 2), encoded(Int32, 0, 1.0f, Op("MatMul_ZEL_weight_pad", flat("Weights"))));
+  Size const quads = ROUNDUP(length, side_by_side) / side_by_side;
+  Tree const filled_up =
+      shaped(gen_Shape(1, 1, whole_blocks, quads * side_by_side), Op("Pad", flat("Weights"), amounts));
+  Tree const repacked = typed(
+      "Weights", shaped(gen_Shape(whole_blocks / block, quads, block, side_by_side),
+                        Op("ConvLayer.opt.weights_to_vtcm", Op("MatMul_ZEL_weight_repacking", filled_up))));
+  rule(4104, p.op, suits && makes_sums,
+       in_sums(Op("MatMul_u8_x8", flat("Input"), repacked, vector_of(whole_blocks, offsets))));
+}
+
 }  // namespace
 
 void matmul_opt_rules() {
   joined_products();
-  for (char const* const name : {"MatMul", "MatMul_bias"}) {
-    bool const biased = name == std::string_view("MatMul_bias");
-    Trees const bias = biased ? list("Bias") : Trees();
-    Tree const product = Op(name, "Input", "Weights", bias);
-
-    Tree const signed_weights =
-        shaped("Weights", encoded(QInt8, 0, STEPSIZE("Weights"), Op("Cast", "Weights")));
-    rule(2001, product,
-         taken() && DTYPE("Weights") == QUint8 && ZERO_OFFSET("Weights") == 128 && DTYPE("*") != QInt32,
-         Op(name, "Input", signed_weights, bias));
-    // Whole blocks of outputs are made, and those that nobody asked for cut off.
-    rule(2002, product, taken() && DIM("*", 3) % 32 != 0,
-         Op("Slice_shape", shaped(gen_Shape(1, 1, DIM("Input", 2), ROUNDUP(outputs, 32)), product),
-            gen_Shape(0, 0, 0, 0), gen_Shape(1, 1, DIM("Input", 2), outputs)));
-    std::vector<Cut> cuts = {{"Weights", CHANGEDIM_SLICE("Weights", "I", 2)}};
-    if (biased) cuts.push_back("Bias");
-    split(2005, product, 3, IF(DIM("Input", 3) <= 4096, 128, 32), cuts, taken());
-
-    // It runs where its activations are.
-    Cond const fits = taken() && DTYPE("*") != QInt32 && 4 * DIM("*", 2) * DIM("*", 3) <= VTCM_SIZE / 2 &&
-                      fits_vtcm({{"Input", flats}, fewest_weights});
-    rule(4010, Op(name, Op(croutons.out_of, "Input"), "Weights", bias), fits, Op(flats.out_of, product));
-    rule(4020, Op(name, Op(flats.out_of, "Input"), "Weights", bias), fits, Op(flats.out_of, product));
-
-    Tree const sums = encoded(QInt32, 0, step_of_sums, product);
-    rule(4102, product, taken() && DTYPE("*") == QInt16, Op("MatMul_ZEL_qi16_rescale", sums));
-    rule(4102, product, taken() && DTYPE("*") == QUint8, Op("MatMul_ZEL_qu8_rescale", sums));
-
-    // Weights that are computed may come in croutons.
-    auto const flat = [](char const* x) { return through("ForceFormat_Flat", x); };
-    Tree const offsets =
-        Op("MatMul_ZEL_in_offset_vec", flat("Weights"), gen_ConstScalar_i32(ZERO_OFFSET("Input")));
-    Tree const fine_bias = shaped("Bias", encoded(QInt32, 0, step_of_sums, Op("Requantize", "Bias")));
-    Tree const with_bias = Op("MatMul_add_bias_to_weight_sum", vector_of(outputs, offsets), fine_bias);
-    Tree const amounts =
-        shaped(gen_Shape(1, 1, 4, 2), encoded(Int32, 0, 1.0f, Op("MatMul_ZEL_weight_pad", flat("Weights"))));
-    Tree const filled_up = shaped(gen_Shape(1, 1, ROUNDUP(outputs, 32), ROUNDUP(length, 4)),
-                                  Op("Pad", flat("Weights"), amounts));
-    Tree const repacked = typed(
-        "Weights", shaped(gen_Shape(ROUNDUP(outputs, 32) / 32, ROUNDUP(length, 4) / 4, 32, 4),
-                          Op("ConvLayer.opt.weights_to_vtcm", Op("MatMul_ZEL_weight_repacking", filled_up))));
-    rule(4104, product, taken() && DTYPE("*") == QInt32,
-         Op("MatMul_u8_x8", flat("Input"), repacked,
-            vector_of(ROUNDUP(outputs, 32), biased ? with_bias : offsets)));
+  for (Product const& p : {Product{"MatMul", {}}, Product{"MatMul_bias", list("Bias")}}) {
+    fill_blocks(p);
+    cut_up(p);
+    run_in_vtcm(p);
+    make_codes(p);
+    onto_unit(p);
   }
 }
 

@@ -8,7 +8,8 @@ constexpr Format weight_codes = {DType::QUint8, {1 / 64.0f, 128}},
                  other_weights = {DType::QUint8, {1 / 64.0f, 90}};
 constexpr Format signed_weights = {DType::QInt8, {1 / 64.0f, 0}};
 constexpr Format sums = {DType::QUint8, {0.25f, 120}}, long_sums = {DType::QUInt16, {1 / 64.0f, 30000}};
-constexpr Format short_sums = {DType::QInt16, {1 / 64.0f, 0}}, exact_bias = {DType::QInt32, {1 / 512.0f, 0}};
+constexpr Format short_sums = {DType::QInt16, {1 / 64.0f, 0}}, own_steps = {DType::QInt32, {1 / 1000.0f, 0}},
+                 exact_sums = {DType::QInt32, {1 / 512.0f, 0}};
 
 // The inputs are read as rows as long as those of the weights.
 float connected(Nodes const& in, coords c) {
@@ -34,7 +35,9 @@ TEST(MatrixProducts, FullyConnectedLayersAreRightEverywhere) {
                            {finer_bytes, other_weights, sums, 1},
                            {finer_bytes, signed_weights, sums, 1},
                            {finer_words, weight_codes, long_sums, 24},
-                           {finer_bytes, weight_codes, short_sums, 1}})
+                           {finer_bytes, weight_codes, short_sums, 1},
+                           {finer_bytes, weight_codes, exact_sums, 0},
+                           {finer_bytes, other_weights, own_steps, 1}})
     for (Sizes const& s : {Sizes{{1, 1, 3, 40}, 3, 40, 33},
                            {{1, 3, 5, 8}, 1, 120, 10},
                            {{5, 1, 1, 12}, 5, 12, 300},
@@ -45,7 +48,7 @@ TEST(MatrixProducts, FullyConnectedLayersAreRightEverywhere) {
             constant({1, 1, 1, s.outputs},
                      f.in.type == DType::Float16   ? halves
                      : f.in.type == DType::Float32 ? floats
-                                                   : exact_bias,
+                                                   : exact_sums,
                      -4, 4)},
            {{{1, 1, s.rows, s.outputs}, f.out, connected}},
            {.tolerance = f.tolerance}});
@@ -57,7 +60,7 @@ TEST(MatrixProducts, OfVeryLongRows) {
     expect_right_everywhere({"TKA_FullyConnected",
                              {data({1, 1, rows, length}, finer_bytes, -0.25f, 0.25f),
                               constant({1, 1, 5, length}, weight_codes, -0.25f, 0.25f),
-                              constant({1, 1, 1, 5}, exact_bias, -4, 4)},
+                              constant({1, 1, 1, 5}, exact_sums, -4, 4)},
                              {{{1, 1, rows, 5}, sums, connected}},
                              {.tolerance = 1, .options = {{"vtcm_mb", "1"}}, .places = {Place::alone}}});
 }
