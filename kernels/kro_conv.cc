@@ -232,6 +232,13 @@ void skip_zeros(Footprint& f, int8_t const* weights, size_t groups) {
     for (tap->quads = f.quads; tap->quads > 0 && is_blank(weights + (tap->quads - 1) * 128);) --tap->quads;
 }
 
+// Fills the places of `channels_together` channels that no image has, from channel c of slice g on.
+template <layout const& L> void clear_channels(block_view const& out, unsigned g, unsigned c) {
+  for (unsigned y = 0; y < out.height; ++y)
+    for (unsigned x = 0; x < out.width; x += L.bytes)  // two columns are interleaved with 16 bits
+      std::memset(pixel_of<L>(row_of<L>(out, g, y), x) + c * step<L> / 4, 0, channels_together * step<L> / 4);
+}
+
 template <layout const& L>
 void convolve(block_view const& out, block_view const& in, int8_t const* weights, int32_t const* groups,
               Footprint&& f) {
@@ -247,6 +254,10 @@ void convolve(block_view const& out, block_view const& in, int8_t const* weights
       if (convolve_specially<L>(out, in, g, group_weights, scales, f)) continue;
     if (!area) area = filled<L>(out, in, f);
     for (unsigned c = 0; c < 32; c += channels_together) {
+      if (c >= out.depth - g * 32) {
+        clear_channels<L>(out, g, c);
+        continue;
+      }
       Pass<L> pass(in, f, slices, *area, group_weights + c * 4, stream, {scales, c, reach});
       if (f.own_slice) pass.in.blocks += g * f.entries;
       for (unsigned y = 0; y < out.height; y += rows<L>)

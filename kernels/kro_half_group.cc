@@ -14,7 +14,6 @@ using sums = vec<int32_t>;
 
 constexpr uint32_t rows = 2, columns = 8;  // of a tile
 constexpr uint32_t most_channels = 16;
-constexpr uint32_t most_taps = 64;
 constexpr uint32_t row_bytes = columns * 32;
 
 // What lies under a tap for the first tile in a row of them.
@@ -78,7 +77,7 @@ struct Scale {
 bool convolve_half_group(block_view const& out, block_view const& in, uint32_t g, int8_t const* weights,
                          channel_scales const& scales, Footprint const& filter) {
   uint32_t const slices = filter.own_slice ? 1 : in.depth_blocks / filter.entries;
-  if (out.depth - g * 32 > most_channels || out.width < columns / 2 || filter.count > most_taps) return false;
+  if (out.depth - g * 32 > most_channels || out.width < columns / 2) return false;
   Scale const group_scale(scales, int64_t(filter.count) * slices * 32 * UINT8_MAX * -INT8_MIN);
   if (!group_scale.usual) return false;
   Scale const scale = group_scale;  // a copy, which no store can change
@@ -86,7 +85,7 @@ bool convolve_half_group(block_view const& out, block_view const& in, uint32_t g
   void* const* const seen = in.blocks + (filter.own_slice ? g * filter.entries : 0);
   for (uint32_t top = 0; top < out.height; top += rows) {
     uint32_t const height = std::min(out.height - top, rows);
-    Window windows[most_taps];
+    Window windows[std::extent_v<decltype(Footprint::taps)>];
     for (uint32_t i = 0; i < filter.count; ++i) {
       Tap const& tap = filter.taps[i];
       windows[i].left = columns - tap.x % columns;
