@@ -32,6 +32,9 @@ LayerPart depthwise_part();  // of a "DepthwiseConvLayer_valid"
 // layout before them. Whatever puts a layer on a unit asks this; what doesn't fit runs in main memory.
 Cond fits_unit(LayerPart const& = {}, uint32_t parts = 1);
 
+// A layer of codes that ends with a clamp to 0 and more: its encoding clamps, or a clamp stands behind it.
+void clamp_behind(Tree with_clamp, float most, Cond when, Tree layer);
+
 // The image with the padding of a "same" convolution.
 Tree padded_to_same();
 

@@ -65,29 +65,36 @@ OpRef conv_bias_dequant(Replacement& r, OpDef const& as, OpRef bias, OpRef activ
 OpRef conv_max_scale(Replacement& r, OpDef const& as, OpRef scale) {
   return r.graph.gen_Const_1D_array_float(as, largest_scale(r, scale), 1);
 }
+// What is left of them. Made at once, since later rules ask for it.
+OpRef conv_normal_scale(Replacement& r, OpDef const& as, OpRef scale) {
+  float const most = largest_scale(r, scale);
+  std::vector<float> left(length(r, scale));
+  for (size_t i = 0; i < left.size(); ++i) left[i] = r.getconst_float(scale, int(i)) / most;
+  return r.graph.gen_Const_float_vec(as, left);
+}
 OpRef conv_bias_scale(Replacement& r, OpDef const& as, OpRef bias) {
   float const most = largest(r, bias, length(r, bias), [](float x) { return std::fabs(x); });
   return r.graph.gen_Const_1D_array_float(as, most * 0x1p-28f, 1);
 }
 
-void scales_of_channels(std::string const& op, int first, int priority, char const* result) {
+// In three steps, each with its priority.
+void scales_of_channels(std::string const& op, std::array<int, 3> const& priority, char const* result) {
   Trees const constants = list("Stride", "Pad", "Group", "Dilation");
   Cond const bias = DTYPE("Bias") == Int32 || (DTYPE("Bias") == QInt32 && ZERO_OFFSET("Bias") == 0) ||
                     DTYPE("Bias") == QUint8;
-  rule(first, Op(op, operands), DTYPE("Weights") == QInt8 && bias,
+  rule(priority[0], Op(op, operands), DTYPE("Weights") == QInt8 && bias,
        Op(op + "_translate1", "Activations", "Weights",
           CALL(conv_bias_dequant, "Bias", "Activations", "Scale"), constants, "Scale"));
-  rule(priority, Op(op + "_translate1", operands), ALWAYS,
+  rule(priority[1], Op(op + "_translate1", operands), ALWAYS,
        Op(op + "_translate2", "Activations", "Weights", "Bias", hw_stride, "Pad", "Group", "Dilation",
           "Scale", CALL(conv_max_scale, "Scale"), CALL(conv_bias_scale, "Bias")));
 
   Tree const weights =
       shaped("Weights", encoded(QUint8, 128, CONST_FLOAT("Max_scale", 0), Op("Cast", "Weights")));
-  Tree const scale = like("Scale", Op("scale_normalizing", "Scale", "Max_scale"));
+  Tree const scale = CALL(conv_normal_scale, "Scale");
   Tree const fine_bias =
       shaped("Bias", encoded(QInt32, 0, CONST_FLOAT("Bias_scale", 0), Op("requant_bias", "Bias", scale)));
-  rule(priority == first ? priority : priority + 1,
-       Op(op + "_translate2", operands, "Max_scale", "Bias_scale"), ALWAYS,
+  rule(priority[2], Op(op + "_translate2", operands, "Max_scale", "Bias_scale"), ALWAYS,
        Op(result, "Activations", weights, fine_bias, constants, scale));
 }
 
@@ -107,7 +114,7 @@ void client_ops() {
   Cond const unsigned_weights = DTYPE("Weights") == QUint8 && plain_bias;
   rule(1000, Op("TKA_Conv2d_w_scale", operands), unsigned_weights, Op("TKA_Conv_w_scale", strided, "Scale"));
   rule(501, Op("GroupedConv2d_w_scale", operands), unsigned_weights, Op("Grouped_conv_2d", strided, "Scale"));
-  scales_of_channels("TKA_Conv2d_w_scale", 1000, 1001, "TKA_Conv_w_scale");
+  scales_of_channels("TKA_Conv2d_w_scale", {1000, 1001, 1002}, "TKA_Conv_w_scale");
 
   // An activation disappears where the encoding of its output clamps already.
   Cond const codes = DTYPE("Conv") == DTYPE("*") && has_unsigned_codes("*");
@@ -140,16 +147,6 @@ void groups() {
   Size const outputs = DIM("Weights", 3), of_group = outputs / groups;
   Size const depth = DIM("Weights", 2), inputs = DIM("Activations", 3);
 
-  // Small groups are joined until each has 32 output channels.
-  Tree const joined = typed(
-      "Weights", shaped(gen_Shape(DIM("Weights", 0), DIM("Weights", 1), inputs / (outputs / 32), outputs),
-                        Op("zero_group_weights", "Weights", "Group")));
-  rule(500, conv,
-       groups >= 1 && of_group >= 1 && of_group < 32 && 32 % of_group == 0 && outputs >= 32 &&
-           outputs % 32 == 0 && outputs % groups == 0 && depth * groups == inputs,
-       Op("Grouped_conv_2d", "Activations", joined, "Bias", "Stride", "Pad",
-          gen_ConstScalar_i32(INT(outputs / 32)), "Dilation", "Scale"));
-
   // Each group becomes a convolution of its own.
   auto const of_piece = [&](char const* x) {
     Size const n = DIM(x, 3) / groups;
@@ -164,7 +161,25 @@ void groups() {
        groups >= 1 && inputs >= groups && DIM("*", 3) >= groups && inputs % groups == 0 &&
            DIM("*", 3) % groups == 0,
        OP_ITER(Op("Concat", gen_ConstScalar_i32(3)), "I", 0, groups, piece));
-  scales_of_channels("GroupedConv2d_w_scale", 501, 501, "Grouped_conv_2d");
+
+  // Small groups are joined until each has 32 output channels.
+  Trees const constants = list("Bias", "Stride", "Pad"), of_channels = list("Dilation", "Scale");
+  Tree const joined = typed(
+      "Weights", shaped(gen_Shape(DIM("Weights", 0), DIM("Weights", 1), inputs / (outputs / 32), outputs),
+                        Op("zero_group_weights", "Weights", "Group")));
+  rule(501, conv,
+       groups >= 1 && of_group >= 1 && of_group < 32 && 32 % of_group == 0 && outputs >= 32 &&
+           outputs % 32 == 0 && outputs % groups == 0 && depth * groups == inputs,
+       Op("Grouped_conv_2d", "Activations", joined, constants, gen_ConstScalar_i32(INT(outputs / 32)),
+          of_channels));
+  // Groups of one channel are a depthwise layer.
+  Tree const own_filters =
+      typed("Weights",
+            shaped(gen_Shape(DIM("Weights", 0), DIM("Weights", 1), outputs, 1), Op("Reshape", "Weights")));
+  rule(501, conv, groups > 1 && depth == 1 && inputs == groups && outputs == groups,
+       Op("TKA_DepthwiseConv_w_scale", "Activations", own_filters, constants, "Group", of_channels));
+
+  scales_of_channels("GroupedConv2d_w_scale", {501, 501, 501}, "Grouped_conv_2d");
 }
 
 // ---- Layers that a client names directly
@@ -184,12 +199,10 @@ void named_layers() {
          Op(valid, "Activations", constants, "Scale"));
   }
 
-  // The encoding clamps to 0..6.
-  for (auto const& [type, step] : {std::pair(QUint8, 6 / 255.0f), std::pair(QUInt16, 6 / 65536.0f)}) {
-    Tree const clamping = clamped_in_encoding(0.0f, 6.0f, Op("ConvLayer_valid", layer_operands));
-    rule(2001, Op("ConvLayer_valid_relu6", layer_operands), DTYPE("*") == type,
-         encoded(DTYPE("*"), 0, step, clamping));
-  }
+  Tree const layer = Op("ConvLayer_valid", layer_operands);
+  for (auto const& [form, most] : {std::pair("_relu", INFINITY), std::pair("_relu6", 6.0f)})
+    clamp_behind(Op(std::string("ConvLayer_valid") + form, layer_operands), most, has_unsigned_codes("*"),
+                 layer);
 }
 
 void dilations() {
@@ -236,6 +249,11 @@ void slices_before_layers() {
 }
 
 }  // namespace
+
+void clamp_behind(Tree with_clamp, float most, Cond when, Tree layer) {
+  rule(2001, with_clamp, when, Op("ReluMinMax", layer, gen_ConstScalar_f32(0.0f), gen_ConstScalar_f32(most)));
+  drop_clamp(2001, with_clamp, 0.0f, most, when, layer);
+}
 
 Tree padded_to_same() {
   return padded(conv_same_before("Activations", "Weights", "Stride"),

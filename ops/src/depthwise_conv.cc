@@ -216,16 +216,22 @@ Tree as_convolution(std::string_view weights) {
 }
 
 // On the vector unit the output's code of 0 is part of a sum of 32 bits. Where a channel counts in very small
-// steps, codes of 16 bits have no room there.
-bool offsets_fit(Context c, OpRef scale) {
-  static Tag const in = "Activations", weights = "Weights", out = "*";
-  OutputDef const &to = c.outdef(c.lookup(out)), &of_channels = c.outdef(scale);
-  float const step = c.outdef(c.lookup(in)).stepsize * c.outdef(c.lookup(weights)).stepsize / to.stepsize;
-  for (uint32_t i = 0; i < of_channels.max_sizes[3]; ++i)
-    if (float(to.zero_offset) > 0x1p30f * step * or_one(c.getconst_float(scale, int(i)))) return false;
-  return true;
+// steps, codes of 16 bits have no room there, and the matrix unit takes the layer. This is asked of the whole
+// layer, whose scales are known; its pieces have slices of them.
+bool is_too_fine(Context c, OpRef scale, float step, int32_t zero_out) {
+  float const least = std::max(float(zero_out) * 0x1p-30f, least_scale);
+  for (uint32_t i = 0; i < c.outdef(scale).max_sizes[3]; ++i) {
+    std::optional<double> const of_channel = c.const_element(scale, int(i));
+    if (!of_channel || step * or_one(float(*of_channel)) < least) return true;
+  }
+  return false;
 }
-Cond const suits_vector_unit = DTYPE("Activations") == QUint8 || PRED(offsets_fit, "Scale");
+Cond has_too_fine_channels() {
+  Real const step = STEPSIZE("Activations") * STEPSIZE("Weights") / STEPSIZE("*");
+  return [=, scale = Ref("Scale"), zero = ZERO_OFFSET("*")](Context c) {
+    return is_too_fine(c, scale(c), step(c), zero(c));
+  };
+}
 
 // ---- The constants of the vector unit, each from those before it
 
@@ -266,17 +272,11 @@ void into_the_chain() {
   Cond const odd_or_square = DTYPE("Activations") == QUint8 || height == width;
   Cond const takes = codes && DTYPE("*") == DTYPE("Activations") && (strides_are(1) || strides_are(2)) &&
                      height >= 3 && height <= 7 && width >= 3 && width <= 7 && one_filter && odd_or_square &&
-                     suits_vector_unit && fits_unit(depthwise_part());
-  Tree const layer = Op("DepthwiseConvLayer_valid", layer_operands),
-             with_relu = Op("DepthwiseConvLayer_valid_relu", layer_operands);
+                     fits_unit(depthwise_part());
+  Tree const layer = Op("DepthwiseConvLayer_valid", layer_operands);
   Tree const on =
       Op("DepthwiseConvLayer_valid.opt.tmp", "Activations", "Weights", "Stride", "Bias", total_scale());
   rule(4000, layer, takes, on);
-  // Where the encoding does not clamp, the activation stays behind the layer.
-  Cond const clamped = clamped_by_encoding("*", 0.0f);
-  drop_clamp(4000, with_relu, 0.0f, INFINITY, takes, on);
-  rule(2001, with_relu, codes && !clamped,
-       Op("ReluMinMax", layer, gen_ConstScalar_f32(0.0f), gen_ConstScalar_f32(INFINITY)));
 }
 
 void through_the_chain() {
@@ -351,14 +351,18 @@ void dilated_layers() {
 }  // namespace
 
 void depthwise_conv_rules() {
-  Tree const conv = Op("DepthwiseConvLayer_valid", layer_operands);
-  rule(2001, conv, codes && strides_are(1) && height + width < 64 && one_filter,
-       as_convolution("DepthwiseConvLayer.opt.conv_weights"));
+  Tree const conv = Op("DepthwiseConvLayer_valid", layer_operands),
+             on_matrix_unit = as_convolution("DepthwiseConvLayer.opt.conv_weights");
+  clamp_behind(Op("DepthwiseConvLayer_valid_relu", layer_operands), INFINITY, codes, conv);
+  rule(2001, conv, codes && strides_are(1) && height + width < 64 && one_filter, on_matrix_unit);
+  rule(2001, conv,
+       codes && strides_are(2) && height < 17 && width < 9 && one_filter && DTYPE("Activations") == QUInt16 &&
+           has_too_fine_channels(),
+       on_matrix_unit);
   rule(4000, conv,
-       codes && strides_are(2) && height < 17 && one_filter &&
-           ((DTYPE("Activations") == QUint8 && (width > 7 || height > 7) && width < 17) ||
-            (!suits_vector_unit && width < 9)),
-       as_convolution("DepthwiseConvLayer.opt.conv_weights"));
+       codes && strides_are(2) && height < 17 && width < 17 && one_filter && DTYPE("Activations") == QUint8 &&
+           (width > 7 || height > 7),
+       on_matrix_unit);
   into_the_chain();
   through_the_chain();
   on_vector_unit();

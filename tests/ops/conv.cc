@@ -223,14 +223,21 @@ OpCase grouped(coords in, uint32_t of_group, uint32_t outputs, uint32_t stride, 
   return c;
 }
 
+// Whatever their number, groups become as few layers as they can: one, where each has a single channel.
 TEST(Convolutions, OfGroupsAreRightEverywhere) {
   struct {
-    uint32_t channels, of_group, outputs;
-  } const cases[] = {{37, 1, 37}, {64, 4, 64}, {12, 4, 6}};
-  for (auto const& [channels, of_group, outputs] : cases)
-    for (bool const own_scales : {false, true})
+    uint32_t channels, of_group, outputs, layers;
+  } const cases[] = {{37, 1, 37, 1}, {64, 4, 64, 2}, {12, 4, 6, 3}};
+  for (auto const& [channels, of_group, outputs, layers] : cases)
+    for (bool const own_scales : {false, true}) {
       for (uint32_t const stride : {1, 2})
         expect_right_everywhere(grouped({1, 9, 11, channels}, of_group, outputs, stride, own_scales));
+      std::vector<std::string> const ops =
+          ops_made(grouped({1, 8, 8, channels}, of_group, outputs, 1, own_scales), Place::alone);
+      EXPECT_EQ(
+          std::ranges::count_if(ops, [](std::string const& op) { return op.starts_with("ConvLayer_valid"); }),
+          layers);
+    }
 }
 
 // Images that have to be cut along every axis, and some that can't move into VTCM with what is made of them.
@@ -291,6 +298,45 @@ TEST(Convolutions, OfChannelsWithTinyScales) {
       }
     }
   }
+}
+
+// All channels count alike but one, whose real numbers are all about 0, wherever the code of that lies.
+TEST(Convolutions, OfOneDeadChannelBesideWeightsThatAddUp) {
+  for (auto const& [in, zeros, step] : {std::tuple(finer_bytes, std::array{0, 255}, 16.0f),
+                                        {finer_words, std::array{10000, 65535}, 1 / 8.0f}})
+    for (int32_t const zero : zeros) {
+      Format const out = {in.type, {step, zero}};
+      for (OpCase c :
+           {layer("ConvLayer_valid", {{1, 1, 2, 1024}, {1, 1, 1024, 40}, {1, 1, 2, 40}}, in, weight_codes,
+                  out),
+            depthwise({{1, 5, 5, 300}, {3, 3, 300, 1}, {1, 2, 2, 300}, 2, 2}, in, weight_codes, out)}) {
+        Operand &weights = c.operands[1], &scale = c.operands[4];
+        weights.low = zero == 0 ? 1 : -1.98f, weights.high = zero == 0 ? 1.98f : -1;
+        scale.node.values = std::vector<float>(scale.node.size[3], 1);
+        scale.node.values[7] = 1e-9f;
+        c.details.tolerance = in.type == DType::QUInt16 ? 4 : 1;
+        expect_right_everywhere(c);
+      }
+    }
+}
+
+// The clamp may end within the codes, or beyond them.
+TEST(Convolutions, WithAnActivationOfTheirOwn) {
+  Layer const l = {{1, 9, 11, 16}, {3, 3, 16, 33}, {1, 7, 9, 33}};
+  for (Format const& out : {Format{DType::QUint8, {6 / 255.0f, 0}},
+                            {DType::QUint8, {0x1p-10f, 0}},
+                            {DType::QUint8, {0x1p-4f, 100}},
+                            {DType::QUInt16, {6 / 65535.0f, 0}},
+                            {DType::QUInt16, {0x1p-12f, 9000}}})
+    for (auto const& [name, most] :
+         {std::pair("ConvLayer_valid_relu", INFINITY), {"ConvLayer_valid_relu6", 6}}) {
+      OpCase c = layer(name, l, out.type == DType::QUint8 ? finer_bytes : finer_words, weight_codes, out);
+      c.results[0].plain = [=](Nodes const& in, coords at) {
+        return std::clamp(plain(l)(in, at), 0.0f, float(most));
+      };
+      c.details.tolerance = out.type == DType::QUint8 ? 2 : 48;  // long sums count in steps of 2^8
+      expect_right_everywhere(c);
+    }
 }
 
 // The scales and biases of the matrix unit: for each 32 outputs their scales of 2^-shift, then what turns
