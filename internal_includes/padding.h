@@ -20,4 +20,17 @@ inline Cond reads_padding(Ref pads, Ref window, Ref stride) {
   return along(1) && along(2);
 }
 
+// Whether the last windows, too, lie within the padded image.
+inline Cond ends_inside(Ref in, Ref pads, Ref window, Ref stride) {
+  auto const along = [&](int axis) -> Cond {
+    Real const reach =
+        (FLOAT(DIM("*", axis)) - 1.0f) * CONST_FLOAT(stride, axis - 1) + CONST_FLOAT(window, axis - 1);
+    return [=, rows = FLOAT(DIM(in, axis))](Context c) {
+      auto const pad = [&](int i) { return c.const_element(pads(c), i, axis - 1).value_or(0); };
+      return reach(c) <= rows(c) + pad(0) + pad(1);
+    };
+  };
+  return along(1) && along(2);
+}
+
 }  // namespace rules

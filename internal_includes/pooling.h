@@ -6,9 +6,20 @@
 #include "kernels/pooling.h"
 #include "kernels/rescale.h"
 
-// In fixed point, as the vector unit does, halves go up; real numbers go to the even code. The two differ by
-// one code at most, but results must not depend on how a network is cut.
-enum class Arithmetic { fixed_point, real };
+// A square window that the vector unit pools, in fixed point: there halves go up, where real numbers go to
+// the even code. All pieces of an image must be rounded alike. So nothing may choose between the two that
+// differs between bands of rows: neither where a window begins there, nor how many rows there are.
+struct UnitWindow {
+  enum Layouts : uint32_t { tall_bytes = 1, wide_bytes = 2, words = 4, all = 7 };
+
+  uint32_t side, stride, layouts;
+
+  bool serves(kernels::window const& k, kernels::layout const& order) const {
+    uint32_t const found = order.bytes == 2 ? words : order == kernels::wide_8 ? wide_bytes : tall_bytes;
+    return k.height == side && k.width == side && k.stride_h == stride && k.stride_w == stride &&
+           (layouts & found);
+  }
+};
 
 // How far the codes of two tensors lie apart.
 inline float ratio_of_steps(LayoutTensor const& from, LayoutTensor const& to) {

@@ -10,12 +10,15 @@ using kernels::scaling, kernels::window;
 
 namespace {
 
+// Where a window lies outside the image, it is 0.
 int mean_in_reals(values const& out, values const& in, window const& k) {
-  pool_in_reals(out, in, k, 0, std::plus<float>(), [](float sum, uint32_t n) { return sum / float(n); });
+  pool_in_reals(out, in, k, 0, std::plus<float>(),
+                [](float sum, uint64_t n) { return n == 0 ? 0 : sum / float(n); });
   return 0;
 }
 
-// The image as it would be padded and cut. Nothing is: the windows begin elsewhere.
+// The image as it would be padded and cut. Nothing is: the windows begin elsewhere, and the image may end
+// sooner.
 struct View {
   values in;  // its images and channels
   window k;
@@ -26,54 +29,56 @@ std::optional<View> view_of_padded(Tensor const& out, Tensor const& in, Shape4 c
   coords const to = view_of(out).size, from = view_of(in).size;
   uint32_t const every = std::max<uint32_t>(stride.dim(3), 1);
   auto const first = [&](int axis) { return int64_t(start.dim(axis)) - before.dim(axis); };
-  auto const windows = [&](int axis) {
-    uint64_t const length = total.dim(axis), under = size.dim(axis),
-                   by = std::max<uint64_t>(stride.dim(axis), 1);
-    return length < under ? 0 : (length - under) / by + 1;
+  auto const end = [&](int axis) {
+    return uint32_t(std::clamp<int64_t>(first(axis) + total.dim(axis), 0, from[axis]));
   };
   bool const sound = first(0) >= 0 && first(3) >= 0 && uint64_t(first(0)) + to[0] <= from[0] &&
                      (to[3] == 0 || uint64_t(first(3)) + uint64_t(to[3] - 1) * every < from[3]) &&
-                     std::abs(first(1)) <= INT32_MAX && std::abs(first(2)) <= INT32_MAX &&
-                     to[1] == windows(1) && to[2] == windows(2);
+                     std::abs(first(1)) <= INT32_MAX && std::abs(first(2)) <= INT32_MAX;
   if (!sound) return std::nullopt;
-  return View{part(in, {uint32_t(first(0)), 0, 0, uint32_t(first(3))}, {to[0], from[1], from[2], to[3]},
+  return View{part(in, {uint32_t(first(0)), 0, 0, uint32_t(first(3))}, {to[0], end(1), end(2), to[3]},
                    {1, 1, 1, every}),
               {size.dim(1), size.dim(2), std::max<uint32_t>(stride.dim(1), 1),
                std::max<uint32_t>(stride.dim(2), 1), int32_t(first(1)), int32_t(first(2))}};
 }
 
-// How the vector unit scales the sums, where it knows such windows.
+// How the vector unit scales the sums of its windows.
 struct Scaled {
   scaling factor;
   uint32_t pixels;  // that it counts with
 };
+
+// ... of the square ones.
+struct UnitMean {
+  UnitWindow window;
+  uint32_t least_padding, most_padding;  // columns in front of the image
+  float most_ratio;                      // of the steps
+  uint32_t pixels;
+  scaling (*factor)(float);
+};
+constexpr UnitMean square_windows[] = {
+    {{3, 1, UnitWindow::all}, 1, 3, 32, 4, scaling::of_small_window},
+    {{3, 2, UnitWindow::all}, 0, 0, 32, 4, scaling::of_small_window},
+    {{2, 2, UnitWindow::tall_bytes | UnitWindow::words}, 0, 0, 32, 4, scaling::of_small_window},
+    {{5, 1, UnitWindow::tall_bytes}, 2, 2, 36, 9, scaling::of_5x5_window},
+    {{5, 2, UnitWindow::tall_bytes}, 1, 2, 36, 9, scaling::of_5x5_window}};
+
+// Nothing for windows that it doesn't know.
 std::optional<Scaled> scaled(kernels::view const& in, window const& k, coords const& out, float ratio) {
-  auto const square = [&](uint32_t n, uint32_t stride) {
-    return k.height == n && k.width == n && k.stride_h == stride && k.stride_w == stride;
-  };
-  bool const tall = in.order == kernels::tall_8, wide = in.order == kernels::wide_8,
-             long_codes = in.order.bytes == 2;
-  auto const past_block = [&](int axis, int32_t first) { return uint32_t(-first) % in.order.extent(axis); };
-  uint32_t const row = past_block(1, k.top), column = past_block(2, k.left);
-  bool const at_block = row == 0 && column == 0, usual = ratio >= 1 / 64.0f && ratio < 32;
-  if ((square(3, 1) && k.top != 0 && k.left != 0 && usual) || (square(3, 2) && at_block && usual) ||
-      (square(2, 2) && at_block && usual && !wide))
-    return Scaled{scaling::of_small_window(ratio * 0.25f), 4};
-  uint32_t const n = k.height * k.width;
-  if (k.top == 0 && k.left == 0 && out[1] == 1 && out[2] == 1 && k.height <= in.size[1] &&
-      k.width <= in.size[2])
-    return Scaled{long_codes ? scaling::of_sum<uint16_t>(ratio / float(n), n)
-                             : scaling::of_sum<uint8_t>(ratio / float(n), n),
+  uint32_t const padding = uint32_t(-k.left), n = k.height * k.width;
+  for (UnitMean const& w : square_windows)
+    if (w.window.serves(k, in.order) && padding >= w.least_padding && padding <= w.most_padding &&
+        ratio >= float(w.pixels) / 256 && ratio < w.most_ratio)
+      return Scaled{w.factor(ratio / float(w.pixels)), w.pixels};
+
+  bool const inside = padding == 0 && uint64_t(out[2] - 1) * k.stride_w + k.width <= in.size[2];
+  if (inside && out[2] == 1 && n > 0)
+    return Scaled{in.order.bytes == 2 ? scaling::of_sum<uint16_t>(ratio / float(n), n)
+                                      : scaling::of_sum<uint8_t>(ratio / float(n), n),
                   n};
-  bool const by_9 = ratio >= 9 / 256.0f && ratio < 36;
-  if (tall && by_9 &&
-      ((square(5, 2) && row == column && (row == 1 || row == 2)) ||
-       (square(5, 1) && k.left == -2 && in.size[2] != 5)))
-    return Scaled{scaling::of_5x5_window(ratio / 9), 9};
-  bool const adjoining = k.height == k.stride_h && k.width == k.stride_w && n > 1 &&
-                         uint64_t(out[1] - 1) * k.stride_h + k.height <= in.size[1] &&
-                         uint64_t(out[2] - 1) * k.stride_w + k.width <= in.size[2];
-  if (!wide && adjoining && at_block) return Scaled{scaling::of_adjoining_windows(ratio / float(n), n), n};
+  bool const adjoining = k.height == k.stride_h && k.width == k.stride_w && n > 1;
+  if (inside && adjoining && in.order != kernels::wide_8)
+    return Scaled{scaling::of_adjoining_windows(ratio / float(n), n), n};
   return std::nullopt;
 }
 
@@ -152,7 +157,7 @@ void client_op() {
   rule(1000, named, reads_padding("pads", "window", "stride"),
        Op("AvgPool_valid", padded, reshape_hw_to_4d("window"), reshape_hw_to_4d("stride"), counts));
 
-  // Some are convolutions with weights of 1.
+  // Some are convolutions with weights of 1, where no window reaches beyond what is padded.
   auto const is = [](char const* pair, int32_t n) {
     return CONST_INT(pair, 0) == n && CONST_INT(pair, 1) == n;
   };
@@ -162,15 +167,17 @@ void client_op() {
     return shaped(shape, encoded(QUint8, 128, 1 / 32.0f, Op("AvgPool_Weight_Fill", "window")));
   };
   Tree const no_bias = gen_ConstArr_f32(0.0f, DIM("*", 3)), once = gen_ConstScalar_i32(1);
+  Cond const inside = ends_inside("In", "pads", "window", "stride");
   Cond const codes = has_unsigned_codes("*");
   auto const convolution = [&](char const* op, Tree weights) {
     return Op(op, "In", weights, no_bias, reshape_hw_to_4d("stride"), "pads", once, gen_ConstArr_i32(1, 2),
               mean);
   };
-  rule(999, named, is("window", 2) && is("stride", 2) && codes && DIM("*", 3) == 1 && counts_padding == 1,
+  rule(999, named,
+       is("window", 2) && is("stride", 2) && codes && inside && DIM("*", 3) == 1 && counts_padding == 1,
        convolution("TKA_Conv_w_scale", ones(gen_Shape(rows, columns, 1, 1))));
   rule(999, named,
-       codes && DIM("*", 3) > 1 && DIM("*", 1) > 1 && DIM("*", 2) > 1 &&
+       codes && inside && DIM("*", 3) > 1 && DIM("*", 1) > 1 && DIM("*", 2) > 1 &&
            (counts_padding == 1 || !any_pad_positive("pads")) &&
            (is("window", 3) || is("window", 5) || is("window", 16)) && (is("stride", 1) || is("stride", 2)),
        convolution("TKA_DepthwiseConv_w_scale", ones(gen_Shape(rows, columns, DIM("*", 3), 1))));
@@ -186,7 +193,7 @@ void named_forms() {
   rule(2001, Op("AvgPool_same", "In", "Window", "Stride"), ALWAYS,
        Op("AvgPool_valid", padded, "Window", "Stride", gen_ConstScalar_i32(0)));
 
-  // The mean of four means, while the windows lie side by side and nothing is left out.
+  // The mean of four means, while the windows lie side by side and inside the image.
   auto const even = [](Size x) { return x % 2 == 0; };
   Tree const half = Op("AvgPool_valid", "In", gen_Shape(1, height / 2, width / 2, 1),
                        gen_Shape(1, DIM("Stride", 1) / 2, DIM("Stride", 2) / 2, 1), "count_pad");
@@ -194,8 +201,8 @@ void named_forms() {
   rule(
       2000, pool,
       DIM("Stride", 1) == height && DIM("Stride", 2) == width && even(height) && even(width) && height >= 4 &&
-          width >= 4 && DIM("*", 1) > 1 && DIM("*", 2) > 1 && even(DIM("In", 1)) && even(DIM("In", 2)) &&
-          counts_padding == 1,
+          width >= 4 && DIM("*", 1) > 1 && DIM("*", 2) > 1 && DIM("*", 1) * height <= DIM("In", 1) &&
+          DIM("*", 2) * width <= DIM("In", 2) && counts_padding == 1,
       Op("AvgPool_valid", shaped(gen_Shape(DIM("*", 0), 2 * DIM("*", 1), 2 * DIM("*", 2), DIM("*", 3)), half),
          two, two, "count_pad"));
   rule(2001, pool, height == 1 && width == 1 && DIM("Stride", 1) == 1 && DIM("Stride", 2) == 1,

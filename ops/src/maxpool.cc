@@ -26,32 +26,22 @@ int in_reals(values const& out, values const& in, window const& k) {
   return 0;
 }
 
-// For the windows that the vector unit knows.
-Arithmetic arithmetic_for(LayoutTensor const& out, LayoutTensor const& in, window const& k) {
-  kernels::view const v = view_of(in);
-  float const ratio = ratio_of_steps(in, out);
-  if (k.stride_h != k.stride_w || !(ratio >= 1 / 256.0f && ratio < 64)) return Arithmetic::real;
-  uint32_t const row = v.first[1] % v.order.extent(1), column = v.first[2] % v.order.extent(2);
-  bool const first = row == 0 && column == 0;
-  bool const last = row + 1 == v.order.extent(1) && column + 1 == v.order.extent(2);
-  bool const long_codes = v.order.bytes == 2, wide = v.order == kernels::wide_8;
-  auto const square = [&](uint32_t n) { return k.height == n && k.width == n; };
-  bool known;
-  if (k.stride_h == 1)
-    known = !long_codes && k.width <= 31;
-  else
-    known = k.stride_h == 2 && ((square(2) && first) || (square(3) && (first || (last && !long_codes))) ||
-                                (square(5) && !wide && !long_codes && ((row == 6 && column == 6) || last)));
-  return known ? Arithmetic::fixed_point : Arithmetic::real;
+// Whether the vector unit pools such windows, into codes whose steps are so many times smaller.
+bool knows(window const& k, kernels::layout const& order, float ratio) {
+  static constexpr UnitWindow known[] = {
+      {2, 2, UnitWindow::all}, {3, 2, UnitWindow::all}, {5, 2, UnitWindow::tall_bytes}};
+  bool const neighbours = k.stride_h == 1 && k.stride_w == 1 && k.width <= 31 && order.bytes == 1;
+  return ratio >= 1 / 256.0f && ratio < 64 &&
+         (neighbours || std::ranges::any_of(known, [&](UnitWindow const& w) { return w.serves(k, order); }));
 }
 
 int quantized(LayoutTensor& out, LayoutTensor const& in, window const& k) {
   if (!fits(out, in, k)) return status::error;
   kernels::view const to = view_of(out), from = view_of(in);
-  if (!out.interface()->compare_equal(*in.interface()) && arithmetic_for(out, in, k) == Arithmetic::real)
-    return in_reals(out, in, k);
+  bool const alike = out.interface()->compare_equal(*in.interface());
+  if (!alike && !knows(k, from.order, ratio_of_steps(in, out))) return in_reals(out, in, k);
   max_pool(to, from, k);
-  if (!out.interface()->compare_equal(*in.interface())) reencode(out, in);
+  if (!alike) reencode(out, in);
   return 0;
 }
 
@@ -87,13 +77,13 @@ namespace rules {
 void maxpool_rules() {
   Tree const pool = Op("MaxPool_valid", "In", "Window", "Stride");
 
-  // What is padded never is the largest: of codes 0, of numbers the lowest.
-  auto const code = [](int32_t lowest) { return gen_ConstScalar_i32(lowest); };
-  Tree const lowest = SELECT(DTYPE("In") == Float32 || DTYPE("In") == Float16,
-                             gen_ConstScalar_f32(-std::numeric_limits<float>::max()),
-                             SELECT(DTYPE("In") == Int32 || DTYPE("In") == QInt32, code(INT32_MIN),
-                                    SELECT(DTYPE("In") == QInt8, code(INT8_MIN),
-                                           SELECT(DTYPE("In") == QInt16, code(INT16_MIN), code(0)))));
+  // What is padded never is the largest: it has the lowest code, or number.
+  Int const lowest_code = [in = Ref("In")](Context c) {
+    return int32_t(codes_of(c.outdef(in(c)).dtype).least);
+  };
+  Tree const lowest =
+      SELECT(has_type("In", {Float32, Float16}), gen_ConstScalar_f32(-std::numeric_limits<float>::max()),
+             gen_ConstScalar_i32(lowest_code));
   auto const padded = [&](Tree before, Tree total) {
     return typed("In",
                  shaped(total, Op("SlicePad_shape", "In", before, gen_Shape(0, 0, 0, 0), total, lowest)));
@@ -120,12 +110,15 @@ void maxpool_rules() {
         {{"In", AUTOSPLIT_SLICE("In", pool_split_start_valid("I", "In", "Window", "Stride"),
                                 pool_split_size_valid("I", "In", "Window", "Stride"))}});
 
-  // Without a window only the stride is left. A stride in rows only comes behind the pooling.
+  // Without a window only the stride is left. A stride in rows only comes behind the pooling, unless the last
+  // windows reach beyond the image.
   Size const height = DIM("Window", 1), width = DIM("Window", 2);
   Cond const single = height == 1 && width == 1, strided = DIM("Stride", 1) > 1 || DIM("Stride", 2) > 1;
   rule(4000, pool, single && strided, Op("Decimate", "In", "Stride"));
   Tree const every_row = Op("MaxPool_valid", "In", "Window", gen_Shape(1, 1, 1, 1));
-  rule(4000, pool, height == width && !single && DIM("Stride", 2) == 1 && DIM("Stride", 1) == 2,
+  rule(4000, pool,
+       height == width && !single && DIM("Stride", 2) == 1 && DIM("Stride", 1) == 2 &&
+           DIM("*", 1) == (DIM("In", 1) - height + 2) / 2,
        Op("Decimate",
           shaped(gen_Shape(DIM("In", 0), DIM("In", 1) - height + 1, DIM("In", 2) - width + 1, DIM("In", 3)),
                  every_row),

@@ -77,8 +77,12 @@ Tree conv_split_size_valid_dil(Tag split, Ref in, Ref filter, Ref stride, Ref di
 Tree pool_split_start_valid(Tag split, Ref in, Ref window, Ref stride) {
   return conv_split_start_valid(split, in, window, stride);
 }
+// The last windows may reach beyond the image. What a piece reads ends with it: there is nothing else to
+// read.
 Tree pool_split_size_valid(Tag split, Ref in, Ref window, Ref stride) {
-  return window_rows(split, in, DIM(window, 1), stride);
+  Size const reach = (SIZE(split) - 1) * DIM(stride, 1) + DIM(window, 1);
+  Size const first = START(split) * DIM(stride, 1), rows = DIM(in, 1);
+  return resized(in, {{1, IF(first < rows, MIN(reach, rows - first), reach)}});
 }
 
 Tree simpledim_split_start(Tag split, Ref x, Int axis) {

@@ -33,7 +33,16 @@ Pool const pools[] = {{{2, 9, 17, 40}, {2, 4, 8, 40}, 2, 2, 2, 2},
                       {{1, 7, 7, 300}, {1, 1, 1, 300}, 7, 7, 1, 1},
                       {{1, 12, 9, 5}, {1, 5, 3, 5}, 4, 2, 2, 3, 0, 1, 1, 0},
                       {{1, 9, 8, 1}, {1, 4, 4, 1}, 2, 2, 2, 2},
-                      {{1, 16, 16, 33}, {1, 4, 4, 33}, 4, 4, 4, 4}};
+                      {{1, 16, 16, 33}, {1, 4, 4, 33}, 4, 4, 4, 4},
+                      // Some rows are left over.
+                      {{1, 10, 14, 5}, {1, 2, 3, 5}, 4, 4, 4, 4},
+                      {{1, 24, 24, 8}, {1, 6, 6, 8}, 4, 4, 4, 4, 1, 1, 1, 1},
+                      // The last windows reach beyond the image.
+                      {{1, 17, 17, 33}, {1, 9, 9, 33}, 2, 2, 2, 2},
+                      {{1, 17, 13, 1}, {1, 9, 7, 1}, 2, 2, 2, 2},
+                      {{1, 8, 8, 40}, {1, 4, 6, 40}, 3, 3, 2, 1},
+                      {{1, 8, 8, 40}, {1, 4, 4, 40}, 3, 3, 2, 2},
+                      {{1, 18, 10, 5}, {1, 5, 3, 5}, 4, 4, 4, 4}};
 
 TEST(Pooling, TakesTheLargest) {
   for (Format const& in : {floats, halves, bytes, words, integers})
@@ -59,7 +68,9 @@ TEST(Pooling, TakesTheMean) {
         auto const mean = [&](Nodes const& x, coords c) {
           float sum = 0, n = 0;
           each_inside(p, x[0], c, [&](float element) { sum += element, ++n; });
-          return sum / (counts_padding ? float(p.height * p.width) : n);
+          uint32_t const rows = p.top + p.in[1] + p.bottom - c[1] * p.stride_h,
+                         columns = p.left + p.in[2] + p.right - c[2] * p.stride_w;
+          return sum / (counts_padding ? float(std::min(p.height, rows) * std::min(p.width, columns)) : n);
         };
         OpCase c = {"TKA_PoolAvg2d",
                     {data(p.in, f), pair(p.height, p.width), pair(p.stride_h, p.stride_w), pads(p),
@@ -72,6 +83,34 @@ TEST(Pooling, TakesTheMean) {
           std::erase(c.details.places, Place::behind_pad);
         expect_right_everywhere(c);
       }
+}
+
+// Halves may go either way, but not in both.
+TEST(Pooling, RoundsAllRowsAlike) {
+  coords const in = {1, 45, 46, 32};
+  for (char const* const op : {"TKA_PoolMax2d", "TKA_PoolAvg2d"})
+    for (char const* const tile_height : {"3", "5", "8"})
+      for (auto const& [window, stride] : {std::pair(2, 2), {3, 2}, {5, 2}, {3, 1}, {4, 4}, {4, 2}})
+        for (DType const type : {DType::QUint8, DType::QUInt16}) {
+          Client n(CheckedNetwork::Options{{"tile_height", tile_height}});
+          uint32_t const x = n.input(in, type, {1, 0});
+          auto const pair = [&](int32_t i) {
+            return n.constant<int32_t>(Client::def({1, 1, 1, 2}, DType::Int32), {i, i});
+          };
+          std::vector<uint32_t> operands = {
+              x, pair(window), pair(stride),
+              n.constant<int32_t>(Client::def({1, 1, 2, 2}, DType::Int32), {0, 0, 0, 0})};
+          if (op == std::string("TKA_PoolAvg2d")) operands.push_back(n.integer(0));
+          coords const out = {1, (in[1] - window) / stride + 1, (in[2] - window) / stride + 1, 32};
+          n.output({n.node(op, operands, out, type, {2, 0})});
+          ASSERT_EQ(n.prepare(), 0);
+          Bytes image(elements(in) * element_size(type));
+          for (size_t i = 0; i < image.size(); i += element_size(type)) image[i] = std::byte(5);
+          Bytes const got = n.run({image})[0];
+          Bytes all_alike = got;
+          for (size_t i = 0; i < got.size(); ++i) all_alike[i] = got[i % element_size(type)];
+          EXPECT_TRUE(got == all_alike) << op << window << " by " << stride << " in bands of " << tile_height;
+        }
 }
 
 // A stored graph may hold windows, strides and paddings of any size.

@@ -196,7 +196,7 @@ TEST(Rules, Shapes) {
       {AUTOSPLIT(1, "I", 8,
                  Op("P", pool_split_start_valid("I", "x", "window", "s"),
                     pool_split_size_valid("I", "x", "window", "s"))),
-       "Concat(1, P([0, 0, 0, 0], [1, 19, 5, 8]), P([0, 16, 0, 0], [1, 11, 5, 8]))"},
+       "Concat(1, P([0, 0, 0, 0], [1, 6, 5, 8]), P([0, 16, 0, 0], [1, 11, 5, 8]))"},
       {pad_total_for_tka("x", "pads"), "[1, 9, 12, 8]"},
       {pad_before_for_tka("x", "pads"), "[0, 1, 3, 0]"},
       {hw_pad_before_shape("pads"), "[0, 1, 3, 0]"},
