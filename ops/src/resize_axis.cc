@@ -11,9 +11,9 @@ int resize_codes(kernels::view const& out, kernels::view const& in, Tensor const
 }
 
 int resize_codes(LayoutTensor& out, LayoutTensor const& in, Tensor const& rows, Tensor const& columns,
-                 ResizeKernel kernel, float tolerance) {
+                 ResizeKernel kernel) {
   if (int const s = resize_codes(view_of(out), view_of(in), rows, columns, kernel)) return s;
-  float const ratio = ratio_of_steps(in, out);
+  float const ratio = ratio_of_steps(in, out), tolerance = view_of(out).order.bytes == 1 ? 0.005f : 0.00005f;
   bool const alike = ratio > 1 - tolerance && ratio < 1 + tolerance;
   if (!alike || out.interface_offset() != in.interface_offset()) reencode(out, in);
   return 0;

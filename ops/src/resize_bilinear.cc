@@ -3,6 +3,7 @@
 #include "include/op_unit.h"
 #include "include/rule_families.h"
 #include "internal_includes/resize.h"
+#include "internal_includes/resize_in_reals.h"
 
 template <class T> int resize_bilinear_impl(T& out, T const& in, T const& align, T const& hpc) {
   bool const corners = int(value(align)) != 0, centres = int(value(hpc)) != 0;

@@ -5,6 +5,7 @@
 #include "include/rule_shapes.h"
 #include "internal_includes/graph_output.h"
 #include "internal_includes/resize.h"
+#include "internal_includes/resize_in_reals.h"
 
 namespace {
 
@@ -14,17 +15,22 @@ constexpr int64_t step_128_to_513 = 0x3FE00FF8;
 // Whether the vector unit has a kernel for just these steps.
 bool is_special(uint32_t bytes, AxisTable const& rows, AxisTable const& columns, uint32_t h, uint32_t w) {
   if (rows.step != columns.step) return false;
-  AxisTable::Word64 const zero = {};
-  bool const from_0 = rows.start[0] == 0 && columns.start == zero;
-  auto const both_from = [&](uint32_t part) { return rows.start[0] == part && columns.start[0] == part; };
+  // Wherever pieces of an image begin, their pixels lie at the same distance from those of the input.
+  auto const both_at = [&](int64_t distance) {
+    int64_t const apart = std::min(rows.axis().step, one);
+    auto const lies = [=](AxisTable const& t) {
+      return uint64_t(t.axis().start) % apart == uint64_t(distance);
+    };
+    return lies(rows) && lies(columns);
+  };
   auto const known = [&] {
     switch (rows.axis().step) {
       case one / 2:
-        return both_from(0xC0000000) || (bytes == 1 && from_0);
+        return both_at(one / 4) || (bytes == 1 && both_at(0));
       case one / 4:
-        return from_0 || (bytes == 1 && both_from(0xA0000000));
+        return both_at(0) || (bytes == 1 && both_at(one / 8));
       case 2 * one:
-        return both_from(0x80000000);
+        return both_at(one / 2);
       case step_128_to_513:
         return bytes == 2;
     }
@@ -81,8 +87,7 @@ int resize_bilinear_slice_qu16(Out& out, In const& in, cls::Int32 const& rows, c
 }
 template <class T>
 int resize_bilinear_slice_special(T& out, T const& in, cls::Int32 const& rows, cls::Int32 const& columns) {
-  float const tolerance = pelk::tensor_kind<T>.dtype == DType::QUint8 ? 0.005f : 0.00005f;
-  return resize_codes(out, in, rows, columns, kernels::resizebilin_special, tolerance);
+  return resize_codes(out, in, rows, columns, kernels::resizebilin_special);
 }
 
 template <class T>

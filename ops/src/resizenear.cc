@@ -2,6 +2,7 @@
 #include "include/log.h"
 #include "include/op_unit.h"
 #include "internal_includes/resize.h"
+#include "internal_includes/resize_in_reals.h"
 
 template <class T> int resizenear_shape(T& out, T const& in, T const& align, T const& hpc) {
   bool const corners = value(align) != 0, centres = value(hpc) != 0;

@@ -3,6 +3,7 @@
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
 #include "internal_includes/resize.h"
+#include "internal_includes/resize_in_reals.h"
 
 namespace {
 

@@ -72,6 +72,8 @@ TEST(Resizing, IsRightEverywhere) {
     for (Resize const& r : resizes) {
       expect_right(r, f, f);
       if (f.type == DType::QUint8) expect_right(r, f, finer_bytes);
+      if (f.type == DType::QUInt16)  // as ranges that were measured
+        expect_right(r, f, {f.type, {f.codes.scale * 1.004f, f.codes.offset}});
     }
 }
 
@@ -84,14 +86,38 @@ TEST(Resizing, FindsTheNearestPixelFarFromTheFirst) {
                              {{r.out(), f, [&](Nodes const& x, coords c) { return r.nearest(x[0], c); }}}});
 }
 
+// Some steps have a kernel of their own, with another rounding: for all pieces of an image, or for none.
 TEST(Resizing, DoesNotDependOnThePieces) {
-  for (CheckedNetwork::Options const& options :
-       std::vector<CheckedNetwork::Options>{{{"tile_height", "3"}},
-                                            {{"tile_height", "16"}},
-                                            {{"tile_height", "100"}},
-                                            {{"disable_tall_croutons", "1"}, {"disable_wide_croutons", "0"}}})
+  std::vector<CheckedNetwork::Options> const cuts = {
+      {}, {{"tile_height", "3"}}, {{"tile_height", "16"}}, {{"tile_height", "100"}}};
+  struct {
+    uint32_t height, width;
+    bool corners, centres;
+  } const cases[] = {{30, 75, true, false},   {40, 100, false, false}, {40, 100, false, true},
+                     {80, 200, false, false}, {80, 200, false, true},  {10, 25, false, true}};
+  for (char const* const op : {"TKA_ResizeBilinear", "TKA_ResizeNearestNeighbor"})
     for (Format const& f : {floats, bytes, words})
-      expect_right({{1, 20, 50, 33}, 30, 75, true}, f, f, options);
+      for (auto const& [height, width, corners, centres] : cases) {
+        std::vector<float> image(20 * 50 * 33);
+        std::minstd_rand random;
+        for (float& x : image) x = float(random() % 251);
+        Bytes first;
+        for (CheckedNetwork::Options const& options : cuts) {
+          Client n(options);
+          uint32_t const x = n.input({1, 20, 50, 33}, f.type, {1, 0});
+          n.output({n.node(op, {x, n.integer(corners), n.integer(centres)}, {1, height, width, 33}, f.type,
+                           {1, 0})});
+          ASSERT_EQ(n.prepare(), 0);
+          auto const as = [&]<class T>(T) { return bytes_of(std::vector<T>(image.begin(), image.end())); };
+          Bytes const codes = f.type == DType::QUint8    ? as(uint8_t())
+                              : f.type == DType::QUInt16 ? as(uint16_t())
+                                                         : as(0.0f);
+          Bytes const got = n.run({codes})[0];
+          if (first.empty()) first = got;
+          EXPECT_TRUE(got == first) << op << " to " << height << " by " << width << " in bands of "
+                                    << options[0].second;
+        }
+      }
 }
 
 // Twice as large with mirrored edges, and half as large in two ways.
