@@ -65,13 +65,16 @@ void reduce(values const& out, values const& in, T first, Add add, Done done) {
 
 namespace rules {
 
-// Axes are constants: the client's list, or once it has been read, four different ones from 0 to 3 and how
-// many of them count.
-Tree canonical_reduce_axes(Ref axes);
-// The shape of `in` with an extent of 1 along each of them. For both kinds of lists.
+// Axes are constants. A client lists any number of them, also negative ones, and the same ones again.
+Cond is_listed(Ref axes, int axis);
+// The shape of `in` with an extent of 1 along each of them.
 Tree reduce_keepdims_shape(Ref in, Ref axes);
+
+// Once that has been read: four numbers from 0 to 3, and how many of them count. Each kind of list has
+// functions of its own, as nothing tells five axes of a client from this one.
+Tree canonical_reduce_axes(Ref clients_list);
 Cond is_reduced(Ref axes, int axis);
-// How ops on codes get to know them: six numbers. The axes are a list that has been read.
+// How ops on codes get to know them: six numbers.
 Tree reduction_plan(Ref in, Tree axes);
 
 }  // namespace rules

@@ -15,22 +15,34 @@
 namespace kernels {
 namespace {
 
-// What a reduction does. A `part` holds the result of `most_in_part` codes, a `whole` that of all.
+// What a reduction does with what `of` makes of a code. A `part` holds the result of `most_in_part` codes, a
+// `whole` that of all.
 constexpr uint32_t most_in_part = 256;
 
-struct sum_of {
+struct codes_themselves {
+  static auto of(auto codes) { return codes; }
+};
+template <class Whole> struct sum_of : codes_themselves {
   using part = uint16_t;
-  using whole = uint32_t;
+  using whole = Whole;
   static constexpr whole none = 0;
   static auto add(auto a, auto b) { return a + b; }
 };
-struct largest_of {
+struct squares_of : sum_of<uint64_t> {
+  using part = uint32_t;
+  static uint32_t of(uint8_t code) { return code * code; }
+  static auto of(x32<uint8_t> codes) {
+    auto const x = convert<uint16_t>(codes);
+    return x * x;
+  }
+};
+struct largest_of : codes_themselves {
   using part = uint8_t;
   using whole = uint8_t;
   static constexpr whole none = 0;
   static auto add(auto a, auto b) { return a > b ? a : b; }
 };
-struct smallest_of {
+struct smallest_of : codes_themselves {
   using part = uint8_t;
   using whole = uint8_t;
   static constexpr whole none = 255;
@@ -44,7 +56,9 @@ template <class Op> struct lanes_of {
 
   static parts no_parts() { return parts{} + Op::none; }
   static wholes no_wholes() { return wholes{} + Op::none; }
-  static parts read(uint8_t const* pixel) { return convert<typename Op::part>(load<x32<uint8_t>>(pixel)); }
+  static parts read(uint8_t const* pixel) {
+    return convert<typename Op::part>(Op::of(load<x32<uint8_t>>(pixel)));
+  }
   static parts add(parts some, uint8_t const* pixel) { return Op::add(some, read(pixel)); }
   static wholes widen(wholes total, parts some) { return Op::add(total, convert<typename Op::whole>(some)); }
 
@@ -243,7 +257,7 @@ template <class Op> class box_reduction {
     for (; c < n.channels.count; ++c) {
       whole total = n.first ? Op::none : out[c * n.channels.out_step];
       each_source(n, in + c * n.channels.in_step,
-                  [&](uint8_t const* code) { total = Op::add(total, *code); });
+                  [&](uint8_t const* code) { total = Op::add(total, Op::of(*code)); });
       out[c * n.channels.out_step] = total;
     }
   }
@@ -267,12 +281,27 @@ template <class Op> class box_reduction {
   static void join_channels(box const& n, whole* out, uint8_t const* in) {
     whole total = n.first ? Op::none : *out;
     each_source(n, in, [&](uint8_t const* pixel) {
-      if (n.channels.in_step == 1)  // a loop that runs on vectors
-        for (uint32_t c = 0; c < n.channels.count; ++c) total = Op::add(total, pixel[c]);
+      if (n.channels.in_step == 1)
+        total = Op::add(total, join_neighbours(pixel, n.channels.count));
       else
-        for (uint32_t c = 0; c < n.channels.count; ++c) total = Op::add(total, pixel[c * n.channels.in_step]);
+        for (uint32_t c = 0; c < n.channels.count; ++c)
+          total = Op::add(total, Op::of(pixel[c * n.channels.in_step]));
     });
     *out = total;
+  }
+
+  // The inner loop runs on vectors, with lanes of 32 bits at most.
+  static whole join_neighbours(uint8_t const* codes, uint32_t count) {
+    constexpr uint32_t most = 1 << 16;
+    using lane = std::conditional_t<sizeof(whole) == 8, uint32_t, whole>;
+    whole total = Op::none;
+    for (uint32_t first = 0; first < count; first += most) {
+      lane some = Op::none;
+      uint32_t const end = std::min(count - first, most);
+      for (uint32_t c = 0; c < end; ++c) some = Op::add(some, Op::of(codes[first + c]));
+      total = Op::add(total, whole(some));
+    }
+    return total;
   }
 
   view const out_, in_;
@@ -297,7 +326,11 @@ template <class Op> void reduce(view const& out, view const& in) {
 
 }  // namespace
 
-void reduce_sum(view const& out, view const& in) { reduce<sum_of>(out, in); }
+void reduce_sum(view const& out, view const& in) { reduce<sum_of<uint32_t>>(out, in); }
+void reduce_moments(view const& sums, view const& squares, view const& in) {
+  reduce<sum_of<uint64_t>>(sums, in);
+  reduce<squares_of>(squares, in);
+}
 void reduce_max(view const& out, view const& in) { reduce<largest_of>(out, in); }
 void reduce_min(view const& out, view const& in) { reduce<smallest_of>(out, in); }
 

@@ -31,24 +31,27 @@ void reduce_sum(view const& out, view const& in);
 void reduce_max(view const& out, view const& in);
 void reduce_min(view const& out, view const& in);
 
-// (sum - zero_sum) * ratio + zero_out, rounded down. `zero_sum` is the sum of as many codes for zero.
+// What means and variances are made of: the sums of codes and those of their squares, both with 64 bits.
+void reduce_moments(view const& sums, view const& squares, view const& in);
+
+// (sum - zero_sum) * ratio + zero_out, to the nearest code, ties up. `zero_sum` is the sum of as many codes
+// for zero.
 class reduce_rescale_b {
  public:
-  reduce_rescale_b(float ratio, int32_t zero_sum, int32_t zero_out) {
-    // A multiplier over 2^31 can't be 1, so that counts as a larger ratio.
-    int const up = ratio >= 1 ? std::min(std::ilogb(ratio), 30) + 1 : 0;
-    multiplier_ = to_int(std::round(std::ldexp(ratio, 31 - up)));
+  reduce_rescale_b(float ratio, int32_t zero_sum, int32_t zero_out) : zero_out_(zero_out) {
+    auto const [up, fraction] = long_fixed_of(ratio, 31);
+    multiplier_ = fraction;
     shift_ = 31 - up;
-    offset_ = zero_out - (int64_t(multiplier_) * zero_sum >> shift_);
+    addend_ = (int64_t(1) << shift_ >> 1) - int64_t(multiplier_) * zero_sum;
   }
   uint8_t operator()(int32_t sum) const {
-    return saturate<uint8_t>((int64_t(sum) * multiplier_ >> shift_) + offset_);
+    return saturate<uint8_t>(((int64_t(sum) * multiplier_ + addend_) >> shift_) + zero_out_);
   }
 
  private:
   int32_t multiplier_;
   int shift_;
-  int64_t offset_;
+  int64_t addend_, zero_out_;
 };
 
 // The rescaled sum of each pixel's channels: (sum - depth * zero_in) * factor + zero_out, to the nearest

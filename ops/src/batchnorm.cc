@@ -70,28 +70,21 @@ float factor_of(LayoutTensor const& out, LayoutTensor const& in, LayoutTensor co
   return in.interface_scale() * weights.interface_scale() * out.interface_scale_recip();
 }
 
-// (x * (weight - zero_w) + bias) * factor, with 15 digits of the factor, or with 31 where few of those are
-// left of a small one.
+// (x * (weight - zero_w) + bias) * factor.
 class scaled_sum {
  public:
   scaled_sum(float factor, int32_t zero_w)
-      : up_(factor > 1 ? std::min(std::ilogb(factor) + 1, 31) : 0), zero_w_(uint8_t(zero_w)) {
-    multiplier_ = kernels::to_int(std::round(std::ldexp(factor, 31 - up_)));
-    constexpr int enough = 32 << 16;
-    if (multiplier_ < enough) return;
-    multiplier_ >>= 16;
-    digits_ = 15;
-  }
+      : factor_(kernels::long_fixed_of(factor, 31)), zero_w_(uint8_t(zero_w)) {}
   uint8_t operator()(uint8_t x, uint8_t weight, int32_t bias) const {
     int64_t const sum = kernels::saturate<int32_t>(int64_t(x * (weight - zero_w_)) + bias);
     // What is larger before it is shifted, saturates afterwards.
-    int64_t const shifted = std::clamp<int64_t>(sum << up_, INT32_MIN, INT32_MAX);
-    return kernels::saturate<uint8_t>((shifted * multiplier_ + (int64_t(1) << (digits_ - 1))) >> digits_);
+    int64_t const shifted = std::clamp<int64_t>(sum << factor_.up, INT32_MIN, INT32_MAX);
+    return kernels::saturate<uint8_t>((shifted * factor_.fraction + (1 << 30)) >> 31);
   }
 
  private:
-  int up_, digits_ = 31, zero_w_;
-  int32_t multiplier_;
+  kernels::long_fixed factor_;
+  int zero_w_;
 };
 
 }  // namespace

@@ -6,7 +6,7 @@
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
 #include "internal_includes/patches.h"
-#include "internal_includes/real_runs.h"
+#include "internal_includes/reduction.h"
 
 using cls::Int32, cls::PlainFloat;
 using kernels::view;
@@ -19,46 +19,30 @@ int instancenorm_impl(T& out, T const& in, G const& gamma, B const& beta, PlainF
   if (view_of(out).size != size || empty(view_of(gamma)) || empty(view_of(beta))) return status::error;
   values const scales = {repeated(view_of(gamma), size), gamma.interface()};
   values const shifts = {repeated(view_of(beta), size), beta.interface()};
-  auto const [images, rows, columns, depth] = size;
-  float const pixels = float(rows * columns), e = value(epsilon);
+  double const pixels = double(size[1]) * size[2], e = value(epsilon);
 
-  for (coords first{}; first[0] < images; ++first[0])
-    for (first[3] = 0; first[3] < depth; first[3] += run_length) {
-      uint32_t const n = std::min(run_length, depth - first[3]);
-      auto const channels_of = [&](values const& v) { return part(v, first, {1, rows, columns, n}); };
-      values const from = channels_of(in), to = channels_of(out);
-      values const by = channels_of(scales), plus = channels_of(shifts);
-      float x[run_length], mean[run_length], factor[run_length];
-      double sum[run_length] = {}, squares[run_length] = {};
-      // f(i, channel) for every element of a run, all of which have their channels.
-      auto const each_element = [&](coords run, auto f) {
-        for (uint32_t c = 0; c < run[2]; ++c)
-          for (uint32_t i = 0; i < n; ++i) f(c * n + i, i);
-      };
-      auto const each_x = [&](auto f) {
-        each_run(from.at.size, [&](coords at, coords run) {
-          read_run(from, at, run, x);
-          each_element(run, f);
-        });
-      };
-      each_x([&](uint32_t i, uint32_t channel) { sum[channel] += x[i]; });
-      for (uint32_t i = 0; i < n; ++i) mean[i] = float(sum[i]) / pixels;
-      each_x([&](uint32_t i, uint32_t channel) {
-        float const distance = x[i] - mean[channel];
-        squares[channel] += distance * distance;
-      });
-      for (uint32_t i = 0; i < n; ++i) factor[i] = 1 / sqrtf(e + float(squares[i]) / pixels);
-      each_run(from.at.size, [&](coords at, coords run) {
-        float scale[run_length], shift[run_length];
-        read_run(from, at, run, x);
-        read_run(by, at, run, scale);
-        read_run(plus, at, run, shift);
-        each_element(run, [&](uint32_t i, uint32_t channel) {
-          x[i] = factor[channel] * ((x[i] - mean[channel]) * scale[i]) + shift[i];
-        });
-        write_run(to, at, run, x);
-      });
+  each_run({size[0], 1, 1, size[3]}, [&](coords at, coords run) {
+    auto const image = [&](values const& v) { return part(v, at, {1, size[1], size[2], run[3]}); };
+    double sum[run_length] = {}, squares[run_length] = {};
+    add_up(image(in), sum, run, std::plus<double>());
+    add_up(image(in), squares, run, [](double sum, float x) { return sum + double(x) * x; });
+    float mean[run_length], factor[run_length];
+    for (uint32_t i = 0; i < run[3]; ++i) {
+      double const exact_mean = sum[i] / pixels, variance = squares[i] / pixels - exact_mean * exact_mean;
+      mean[i] = float(exact_mean);
+      factor[i] = float(1 / std::sqrt(std::max(variance, 0.0) + e));
     }
+    auto const by_channel = [run](void* const& numbers) {
+      return values(kernels::flat(&numbers, sizeof(float), run),
+                    &pelk::plain_interface<PlainInterface<float>>);
+    };
+    auto const normalize = [](float x, float mean, float factor, float scale, float shift) {
+      return factor * ((x - mean) * scale) + shift;
+    };
+    void *const means = mean, *const factors = factor;
+    pointwise(image(out), normalize, image(in), by_channel(means), by_channel(factors), image(scales),
+              image(shifts));
+  });
   return 0;
 }
 

@@ -8,18 +8,6 @@
 
 using namespace cls;
 
-namespace {
-
-// Codes as numbers.
-ScaleOffsetInterface<uint8_t> const plain_codes;
-
-// Exact: a double holds the squares of 2^37 codes.
-struct Sums {
-  double x = 0, squares = 0;
-};
-
-}  // namespace
-
 int preprocess_bg_for_norm(QuantUint16& gamma_mantissa, QuantUint16& gamma_shift, QuantUint16& beta_mantissa,
                            QuantUint16& beta_shift, PlainFloat const& gamma, PlainFloat const& beta) {
   auto const mantissa = [](float x) { return mantissa_shift(x).mantissa_code(); };
@@ -41,25 +29,26 @@ int precalc_for_norm(QuantUint16& t_mantissa, QuantUint16& t_shift, QuantUint16&
     if (view_of(*t).size != groups) return status::error;
   for (Tensor const* t : {&gamma_mantissa, &gamma_shift, &beta_mantissa, &beta_shift})
     if (!contains(*t, {}, groups)) return status::error;
-  if (!is_reduction(view_of(t_mantissa), view_of(in))) return status::error;
+  if (!is_reduction(view_of(t_mantissa), view_of(in)) || empty(view_of(in))) return status::error;
 
   mantissas_and_shifts const gammas = {gamma_mantissa, gamma_shift}, betas = {beta_mantissa, beta_shift};
   mantissas_and_shifts const terms = {t_mantissa, t_shift}, factors = {a_mantissa, a_shift};
-  values const codes = {view_of(in), &plain_codes}, shape = t_mantissa;
+  values const codes = in, shape = t_mantissa;
   auto const group = all_reduced(shape, codes);
   float const least = value(epsilon) * value(epsilon);
   each_run(groups, [&](coords at, coords run) {
-    values const box = group(at, run);
-    Sums sums[run_length] = {};
-    add_up(box, sums, run, [](Sums s, float x) { return Sums{s.x + x, s.squares + x * x}; });
-    double const count = double(elements(box.at.size) / elements(run));
+    kernels::view const box = group(at, run).at;
+    uint64_t sums[run_length], squares[run_length];
+    void *const of_codes = sums, *const of_squares = squares;
+    reduce_moments(kernels::flat(&of_codes, 8, run), kernels::flat(&of_squares, 8, run), box);
+    double const count = double(elements(box.size) / elements(run));
     float a[run_length], t[run_length];
     gammas.read(at, run, a);
     betas.read(at, run, t);
     for (uint32_t i = 0; i < run[2] * run[3]; ++i) {
-      double const spread = count * sums[i].squares - sums[i].x * sums[i].x;
+      double const sum = double(sums[i]), spread = count * double(squares[i]) - sum * sum;
       a[i] = spread > 0 && spread >= double(least) ? a[i] * float(count / std::sqrt(spread)) : 0.0f;
-      t[i] = float(sums[i].x / count) * a[i] - t[i];
+      t[i] = float(sum / count) * a[i] - t[i];
     }
     terms.write(at, run, t);
     factors.write(at, run, a);
@@ -70,11 +59,28 @@ int precalc_for_norm(QuantUint16& t_mantissa, QuantUint16& t_shift, QuantUint16&
 template <class T>
 int quant_norm_impl(T& out, T const& in, QuantUint16 const& t_mantissa, QuantUint16 const& t_shift,
                     QuantUint16 const& a_mantissa, QuantUint16 const& a_shift) {
-  auto const normalize = [](float x, float tm, float ts, float am, float as) {
-    return x * mantissa_shift(am, as).value() - mantissa_shift(tm, ts).value();
+  coords const groups = view_of(t_mantissa).size;
+  for (Tensor const* t : {&t_shift, &a_mantissa, &a_shift})
+    if (view_of(*t).size != groups) return status::error;
+  if (!same_extents(out, in) || !is_reduction(view_of(t_mantissa), view_of(in))) return status::error;
+
+  mantissas_and_shifts const terms = {t_mantissa, t_shift}, factors = {a_mantissa, a_shift};
+  values const codes = in, results = out, shape = t_mantissa;
+  auto const from = all_reduced(shape, codes), to = all_reduced(shape, results);
+  kernels::encoding const encoding = {out.interface_scale(), out.interface_offset(),
+                                      out.interface_scale_recip()};
+  auto const normalize = [=](uint8_t x, float a, float t) -> uint8_t {
+    return encoding.encode<uint8_t>(float(x) * a - t);
   };
-  return pointwise(out, normalize, values(view_of(in), &plain_codes), t_mantissa, t_shift, a_mantissa,
-                   a_shift);
+  each_run(groups, [&](coords at, coords run) {
+    float a[run_length], t[run_length];
+    void *const of_factors = a, *const of_terms = t;
+    factors.read(at, run, a);
+    terms.read(at, run, t);
+    each(to(at, run).at, normalize, from(at, run).at, kernels::flat(&of_factors, 4, run),
+         kernels::flat(&of_terms, 4, run));
+  });
+  return 0;
 }
 
 void normalize_ops() {
@@ -89,7 +95,7 @@ namespace rules {
 void normalize_rules() {
   // One gamma and one beta must serve a whole group.
   Cond const one_for_each_group = on_every_axis(
-      [](int i) { return !is_reduced("Axes", i) || (DIM("Gamma", i) == 1 && DIM("Beta", i) == 1); });
+      [](int i) { return !is_listed("Axes", i) || (DIM("Gamma", i) == 1 && DIM("Beta", i) == 1); });
   auto const pair = [](Tree t) { return encoded(QUInt16, 0, 1.0f, t); };
   auto const spread = [&](uint32_t k) {
     Tree const prepared = OUT(k, 4, Op("Preprocess_bg_for_norm", "Gamma", "Beta"));

@@ -72,108 +72,105 @@ std::span<uint32_t> proposal_nms(Candidates const& box, float threshold, size_t 
   return all.first(kept);
 }
 
-}  // namespace
-
-// What a run needs: the operands, and room for the indices of all boxes of an image.
-class Proposal {
- public:
-  pelk::RunFn fill(PlainFloat& scores, PlainFloat& boxes, Int32& images, PlainFloat const& in_scores,
-                   PlainFloat const& deltas, PlainFloat const& anchors, PlainFloat const& image_sizes,
-                   PlainFloat const& row_step, PlainFloat const& column_step, Int32 const& pre_nms_limit,
-                   Int32 const& post_nms_limit, PlainFloat const& iou_threshold, PlainFloat const& min_size) {
-    outputs_ = {&scores, &boxes, &images};
-    data_ = {&in_scores, &deltas, &anchors, &image_sizes};
-    numbers_ = {&row_step, &column_step, &pre_nms_limit, &post_nms_limit, &iou_threshold, &min_size};
-    auto const [n, height, width, per_cell] = view_of(in_scores).size;
-    uint64_t const candidates = n == 0 ? 0 : uint64_t(height) * width * per_cell;
-    uint64_t const sizes = n == 0 ? 0 : (n - 1) * uint64_t(image_sizes.dim(3)) + 2;
-    fits_ = candidates <= UINT32_MAX && elements(deltas) >= 4 * candidates * n &&
-            elements(anchors) >= 4 * per_cell && elements(image_sizes) >= sizes &&
-            std::ranges::all_of(numbers_, [](Tensor const* t) { return elements(*t) > 0; });
-    if (fits_) indices_.resize(candidates);
-    return [](void const* p, Graph*) { return static_cast<Proposal const*>(p)->run(); };
-  }
-
-  int run() const {
-    if (!fits_) return status::refused;
-    kept_ = 0;
-    for (Tensor* const t : outputs_) clear(*t);  // there may be fewer boxes than room for them
-    auto const [n, height, width, per_cell] = view_of(*data_[0]).size;
-    auto const numbers = [&](int i) { return static_cast<float const*>(data_[i]->raw_data()); };
-    for (uint32_t b = 0; b < n; ++b) {
-      size_t const first = b * indices_.size();
-      float const* const size = numbers(3) + size_t(b) * data_[3]->dim(3);
-      Candidates const all = {.scores = numbers(0) + first,
-                              .deltas = numbers(1) + 4 * first,
-                              .anchors = numbers(2),
-                              .columns = width,
-                              .per_cell = per_cell,
-                              .row_step = value(*numbers_[0]),
-                              .column_step = value(*numbers_[1]),
-                              .height = size[0],
-                              .width = size[1]};
-      if (int const status = add_best(all, b)) return status;
-    }
-    return 0;
-  }
-
- private:
-  static uint64_t elements(Tensor const& t) { return t.total_storage_elements(); }
-
-  int add_best(Candidates const& all, uint32_t image) const {
-    std::iota(indices_.begin(), indices_.end(), 0);
-    auto const degenerate = [&](uint32_t n) {
-      Box const a = all.anchor(n);
-      return a.x1 >= a.x2 || a.y1 >= a.y2;
-    };
-    if (std::ranges::any_of(indices_, degenerate)) return status::refused;
-
-    std::span<uint32_t> best = indices_;
-    if (int32_t const limit = whole(2); limit > 0) best = best.first(std::min<size_t>(best.size(), limit));
-    std::partial_sort(indices_.begin(), indices_.begin() + best.size(), indices_.end(),
-                      [&](uint32_t a, uint32_t b) { return all.better(a, b); });
-    float const least = value(*numbers_[5]);
-    auto const is_out = [&](uint32_t n) {
-      Box const b = all(n);
-      return !(b.width() > least && b.height() > least && b.x1 + b.width() * 0.5f < all.width &&
-               b.y1 + b.height() * 0.5f < all.height);
-    };
-    best = best.first(std::remove_if(best.begin(), best.end(), is_out) - best.begin());
-    int32_t const most = whole(3);
-    best = proposal_nms(all, value(*numbers_[4]), most < 0 ? SIZE_MAX : size_t(most), best);
-
-    size_t const end = kept_ + best.size();
-    if (elements(*outputs_[0]) < end || elements(*outputs_[1]) < 4 * end || elements(*outputs_[2]) < end)
-      return status::refused;
-    for (uint32_t const n : best) {
-      static_cast<float*>(outputs_[0]->raw_data())[kept_] = all.scores[n];
-      static_cast<Box*>(outputs_[1]->raw_data())[kept_] = all(n);
-      static_cast<int32_t*>(outputs_[2]->raw_data())[kept_++] = int32_t(image);
-    }
-    return 0;
-  }
-  int32_t whole(int i) const { return whole_value(*numbers_[i]); }
-
-  std::array<Tensor*, 3> outputs_;
-  std::array<Tensor const*, 4> data_;
-  std::array<Tensor const*, 6> numbers_;
-  bool fits_ = false;
-  mutable std::vector<uint32_t> indices_;
-  mutable size_t kept_ = 0;
+// How many boxes an image may get, and which.
+struct Limits {
+  int32_t before, after;  // boxes that are looked at, if any, and kept, if not negative
+  float overlap, least;   // of two boxes; width and height
 };
+
+// The results of all images, one behind the other.
+struct Results {
+  PlainFloat &scores, &boxes;
+  Int32& images;
+  size_t count = 0;
+
+  void clear() const {
+    for (Tensor* const t :
+         {static_cast<Tensor*>(&scores), static_cast<Tensor*>(&boxes), static_cast<Tensor*>(&images)})
+      ::clear(*t);
+  }
+  bool have_room_for(size_t more) const {
+    size_t const all = count + more;
+    return elements(scores) >= all && elements(boxes) >= 4 * all && elements(images) >= all;
+  }
+  void add(float score, Box const& box, uint32_t image) {
+    static_cast<float*>(scores.raw_data())[count] = score;
+    static_cast<Box*>(boxes.raw_data())[count] = box;
+    static_cast<int32_t*>(images.raw_data())[count++] = int32_t(image);
+  }
+  static uint64_t elements(Tensor const& t) { return t.total_storage_elements(); }
+};
+
+// `indices` has room for those of all boxes.
+int add_best(Results& results, Candidates const& all, uint32_t image, Limits const& limits,
+             std::span<uint32_t> indices) {
+  std::iota(indices.begin(), indices.end(), 0);
+  auto const degenerate = [&](uint32_t n) {
+    Box const a = all.anchor(n);
+    return a.x1 >= a.x2 || a.y1 >= a.y2;
+  };
+  if (std::ranges::any_of(indices, degenerate)) return status::refused;
+
+  std::span<uint32_t> best = indices;
+  if (limits.before > 0) best = best.first(std::min<size_t>(best.size(), limits.before));
+  std::partial_sort(indices.begin(), indices.begin() + best.size(), indices.end(),
+                    [&](uint32_t a, uint32_t b) { return all.better(a, b); });
+  auto const is_out = [&](uint32_t n) {
+    Box const b = all(n);
+    return !(b.width() > limits.least && b.height() > limits.least && b.x1 + b.width() * 0.5f < all.width &&
+             b.y1 + b.height() * 0.5f < all.height);
+  };
+  best = best.first(std::remove_if(best.begin(), best.end(), is_out) - best.begin());
+  best = proposal_nms(all, limits.overlap, limits.after < 0 ? SIZE_MAX : size_t(limits.after), best);
+
+  if (!results.have_room_for(best.size())) return status::refused;
+  for (uint32_t const n : best) results.add(all.scores[n], all(n), image);
+  return 0;
+}
+
+}  // namespace
 
 int generateProposals(PlainFloat& scores, PlainFloat& boxes, Int32& images, PlainFloat const& in_scores,
                       PlainFloat const& deltas, PlainFloat const& anchors, PlainFloat const& image_sizes,
                       PlainFloat const& row_step, PlainFloat const& column_step, Int32 const& pre_nms_limit,
                       Int32 const& post_nms_limit, PlainFloat const& iou_threshold,
                       PlainFloat const& min_size) {
-  Proposal p;
-  p.fill(scores, boxes, images, in_scores, deltas, anchors, image_sizes, row_step, column_step, pre_nms_limit,
-         post_nms_limit, iou_threshold, min_size);
-  return p.run();
+  auto const elements = [](Tensor const& t) { return t.total_storage_elements(); };
+  auto const [n, height, width, per_cell] = view_of(in_scores).size;
+  uint64_t const candidates = n == 0 ? 0 : uint64_t(height) * width * per_cell;
+  uint64_t const sizes = n == 0 ? 0 : (n - 1) * uint64_t(image_sizes.dim(3)) + 2;
+  bool fits = candidates <= UINT32_MAX && elements(deltas) >= 4 * candidates * n &&
+              elements(anchors) >= 4 * per_cell && elements(image_sizes) >= sizes;
+  for (Tensor const* const number : std::initializer_list<Tensor const*>{
+           &row_step, &column_step, &pre_nms_limit, &post_nms_limit, &iou_threshold, &min_size})
+    fits &= elements(*number) > 0;
+  if (!fits) return status::refused;
+
+  static thread_local std::vector<uint32_t> indices;  // later runs find their room here
+  indices.resize(std::max<size_t>(indices.size(), candidates));
+  Limits const limits = {whole_value(pre_nms_limit), whole_value(post_nms_limit), value(iou_threshold),
+                         value(min_size)};
+  Results results = {scores, boxes, images};
+  results.clear();  // there may be fewer boxes than room for them
+  auto const numbers = [](Tensor const& t) { return static_cast<float const*>(t.raw_data()); };
+  for (uint32_t image = 0; image < n; ++image) {
+    size_t const first = image * candidates;
+    float const* const size = numbers(image_sizes) + size_t(image) * image_sizes.dim(3);
+    Candidates const all = {.scores = numbers(in_scores) + first,
+                            .deltas = numbers(deltas) + 4 * first,
+                            .anchors = numbers(anchors),
+                            .columns = width,
+                            .per_cell = per_cell,
+                            .row_step = value(row_step),
+                            .column_step = value(column_step),
+                            .height = size[0],
+                            .width = size[1]};
+    if (int const s = add_best(results, all, image, limits, std::span(indices).first(candidates))) return s;
+  }
+  return 0;
 }
 
-void proposal_ops() { compiled<generateProposals, Proposal>("Proposal"); }
+void proposal_ops() { op<generateProposals>("Proposal"); }
 
 namespace rules {
 

@@ -9,23 +9,21 @@ using namespace cls;
 namespace {
 
 constexpr uint32_t canonical_length = 5, plan_length = 6;
-constexpr uint32_t not_an_axis = 16;
 
-// Bit i stands for axis i.
-uint32_t mask_of(Tensor const& axes) {
-  uint32_t const length = view_of(axes).size[3];
-  float const listed = length == canonical_length ? value(axes, {0, 0, 0, 4}) : float(length);
+// The axes in a canonical list: bit i stands for axis i. Where one is none, its place in the list.
+struct Axes {
   uint32_t mask = 0;
-  for (uint32_t i = 0; i < length && float(i) < listed; ++i) {
-    float axis = value(axes, {0, 0, 0, i});
-    if (axis < 0 && length != canonical_length) axis += 4;
-    if (!(axis >= 0 && axis <= 3)) {
-      log_line("tarsine/ops/src/reduce:417:Reduce axis %zu is out of range\n", size_t(i));
-      return not_an_axis;
-    }
-    mask |= 1u << int(axis);
+  std::optional<uint32_t> wrong = {};
+};
+Axes axes_of(Tensor const& list) {
+  Axes axes;
+  float const listed = value(list, {0, 0, 0, canonical_length - 1});
+  for (uint32_t i = 0; i + 1 < canonical_length && float(i) < listed; ++i) {
+    float const axis = value(list, {0, 0, 0, i});
+    if (!(axis >= 0 && axis <= 3)) return {0, i};
+    axes.mask |= 1u << int(axis);
   }
-  return mask;
+  return axes;
 }
 
 // Adding this to a number changes nothing, not even a zero.
@@ -33,36 +31,41 @@ constexpr float nothing = -0.0f;
 
 }  // namespace
 
+// Persisted, don't change: the names of the operations, and their template arguments.
+//
 // Each starts from a value that any first element replaces. Of minima and maxima that is a NaN, which is
 // ignored beside a number; -0 is below +0.
-struct Max {
+template <class> struct Max_operation {
   static constexpr float first = NAN;
   static auto add(auto a, float b) { return a > b || b != b ? a : a == b && !std::signbit(a) ? a : b; }
   static float done(float a, uint64_t) { return a; }
 };
-struct Min {
+template <class> struct Min_operation {
   static constexpr float first = NAN;
   static auto add(auto a, float b) { return a < b || b != b ? a : a == b && std::signbit(a) ? a : b; }
   static float done(float a, uint64_t) { return a; }
 };
-struct Sum {
+template <class> struct Sum_operation {
   static constexpr float first = nothing;
   static auto add(auto a, float b) { return a + b; }
   static float done(float a, uint64_t) { return a; }
 };
-struct Mean : Sum {
+template <class T> struct Mean_operation : Sum_operation<T> {
   static float done(float a, uint64_t n) { return a / float(n); }
 };
-struct Prod {
+template <class> struct Prod_operation {
   static constexpr float first = 1;
   static auto add(auto a, float b) { return a * b; }
   static float done(float a, uint64_t) { return a; }
 };
-struct SumSquared : Sum {
+template <class T> struct SumSquared_operation : Sum_operation<T> {
   static auto add(auto a, float b) { return a + b * b; }
 };
 
 namespace {
+
+using Sum = Sum_operation<float const>;
+using Mean = Mean_operation<float const>;
 
 // As an object, which the compiler sees through, unlike a pointer.
 template <class Operation>
@@ -71,19 +74,22 @@ constexpr auto adding = [](auto total, float x) { return Operation::add(total, x
 }  // namespace
 
 // A few floats are added up as floats. Of many, and of codes, that would lose some.
-template <class Operation, class T> int reduce_impl(T& out, T const& in, Tensor const& axes) {
-  uint32_t const mask = mask_of(axes);
-  if (mask == not_an_axis) return status::refused;
+template <class Out, class In, class Operation> int reduce_impl(Out& out, In const& in, Tensor const& list) {
+  auto const [mask, wrong] = axes_of(list);
+  if (wrong) {
+    log_line("tarsine/ops/src/reduce:417:Reduce axis %zu is out of range\n", size_t(*wrong));
+    return status::refused;
+  }
   if (view_of(out).size != kernels::reduced(view_of(in).size, mask)) return status::error;
   constexpr uint64_t few = 4096;
-  bool const as_floats = std::is_same_v<T, PlainFloat> && !empty(view_of(out)) &&
+  bool const as_floats = std::is_same_v<In, PlainFloat> && !empty(view_of(out)) &&
                          elements(view_of(in).size) / elements(view_of(out).size) <= few;
   auto const from = [&](auto first) { reduce(out, in, first, adding<Operation>, Operation::done); };
   as_floats ? from(Operation::first) : from(double(Operation::first));
   return 0;
 }
 
-int reduce_sum_inner_impl(PlainFloat& out, PlainFloat const& in, Int32 const&) {
+int reduce_sum_test(PlainFloat& out, PlainFloat const& in, Int32 const&) {
   if (!is_reduction(view_of(out), view_of(in))) return status::error;
   reduce(out, in, 0.0f, adding<Sum>, Sum::done);
   return 0;
@@ -94,11 +100,12 @@ int reduce_sum_impl(PlainFloat& out, PlainFloat const&, Int32 const&) {
   return 0;
 }
 
-int moments_inner_impl(PlainFloat& mean, PlainFloat& variance, PlainFloat const& in, Int32 const&) {
+template <class M, class V, class In>
+int moments_inner_impl(M& mean, V& variance, In const& in, Int32 const&) {
   if (!is_reduction(view_of(mean), view_of(in)) || view_of(variance).size != view_of(mean).size)
     return status::error;
   reduce(mean, in, 0.0, adding<Mean>, Mean::done);
-  reduce(variance, in, 0.0, adding<SumSquared>, Mean::done);
+  reduce(variance, in, 0.0, adding<SumSquared_operation<float const>>, Mean::done);
   return pointwise(
       variance, [](float squares, float m) { return squares - m * m; }, variance, mean);
 }
@@ -106,11 +113,12 @@ int moments_inner_impl(PlainFloat& mean, PlainFloat& variance, PlainFloat const&
 // The extents of the input as those of a tensor with five axes, of which the second and the fourth are
 // reduced; at last the mask.
 int plan_reduction(Int32& out, Shape4 const& shape, Int32 const& axes) {
+  constexpr uint32_t unsupported = 16;
   if (!contains(out, {}, {1, 1, 1, plan_length})) return status::error;
-  uint32_t const mask = mask_of(axes);
-  float plan[plan_length] = {1, 1, 1, 1, 1, float(mask)};
-  if (mask == not_an_axis) log_line("tarsine/ops/src/reduce:202:Unsupported reduction??");
-  if (mask != 0 && mask != not_an_axis)
+  auto const [mask, wrong] = axes_of(axes);
+  float plan[plan_length] = {1, 1, 1, 1, 1, float(wrong ? unsupported : mask)};
+  if (wrong) log_line("tarsine/ops/src/reduce:202:Unsupported reduction??");
+  if (mask != 0)
     for (int axis = 3, level = 4; axis >= 0; --axis) {
       while (level % 2 != int(mask >> axis & 1)) --level;
       plan[level] *= float(shape.dim(axis));
@@ -121,19 +129,19 @@ int plan_reduction(Int32& out, Shape4 const& shape, Int32 const& axes) {
 
 void reduce_ops() {
   auto const rows = []<class Operation>(char const* name) {
-    op<reduce_impl<Operation, Tensor>>(name);
-    op<reduce_impl<Operation, PlainFloat>>(name, SNAIL);
+    op<reduce_impl<Tensor, Tensor, Operation>>(name);
+    op<reduce_impl<PlainFloat, PlainFloat, Operation>>(name, SNAIL);
   };
-  rows.operator()<Max>("Max");
-  rows.operator()<Min>("Min");
+  rows.operator()<Max_operation<float>>("Max");
+  rows.operator()<Min_operation<float>>("Min");
   rows.operator()<Sum>("Sum");
   rows.operator()<Mean>("Mean");
-  rows.operator()<Prod>("Prod");
-  rows.operator()<SumSquared>("SumSquared");
+  rows.operator()<Prod_operation<float>>("Prod");
+  rows.operator()<SumSquared_operation<float const>>("SumSquared");
   op<reduce_sum_impl>("reduce_sum");
-  op<reduce_sum_inner_impl>("reduce_sum_inner");
+  op<reduce_sum_test>("reduce_sum_inner");
   op<plan_reduction>("plan_reduction");
-  op<moments_inner_impl>("Moments_inner");
+  op<moments_inner_impl<PlainFloat, PlainFloat, PlainFloat>>("Moments_inner");
 }
 
 namespace rules {
@@ -141,12 +149,11 @@ namespace rules {
 namespace {
 
 // Each once, in the order in which they are listed.
-std::vector<int32_t> axes_in(Context c, OpRef list) {
-  int const length = int(c.outdef(list).max_sizes[3]);
-  int const listed = length == int(canonical_length) ? c.getconst_int(list, 4) : std::max(length, 1);
+std::vector<int32_t> axes_in(Context c, OpRef clients_list) {
+  int const length = int(c.outdef(clients_list).max_sizes[3]);
   std::vector<int32_t> axes;
-  for (int i = 0; i < listed; ++i) {
-    std::optional<double> const given = c.const_element(list, i);
+  for (int i = 0; i < std::max(length, 1); ++i) {
+    std::optional<double> const given = c.const_element(clients_list, i);
     if (!given && length == 0) break;  // a list without elements
     if (!given) throw std::range_error("axes of a reduction are no constant");
     if (!(*given >= -4 && *given <= 3)) {
@@ -191,8 +198,14 @@ void read_axes(std::string const& name) {
 
 Tree canonical_reduce_axes(Ref axes) { return CALL(canonical_axes, axes); }
 Tree reduce_keepdims_shape(Ref in, Ref axes) { return CALL(keepdims_shape, in, axes); }
-Cond is_reduced(Ref axes, int axis) {
+Cond is_listed(Ref axes, int axis) {
   return PRED([=](Context c, OpRef list) { return std::ranges::count(axes_in(c, list), axis) != 0; }, axes);
+}
+Cond is_reduced(Ref axes, int axis) {
+  Int const listed = CONST_INT(axes, canonical_length - 1);
+  Cond reduced = false;
+  for (int i = 0; i < 4; ++i) reduced = reduced || (listed > i && CONST_INT(axes, i) == axis);
+  return reduced;
 }
 Tree reduction_plan(Ref in, Tree axes) {
   return shaped(gen_Shape(1, 1, 1, plan_length),

@@ -40,18 +40,31 @@ template <class Out, class In> int reduce_sum_opt(Out& out, In const& in, Int32 
   return on_codes(kernels::reduce_sum, out, in);
 }
 
-template <bool Mean, class Out, class In> int rescale_opt(Out& out, In const& sums, Int32 const& plan) {
-  float const n = count_in(plan), step = sums.interface_scale();
-  float const ratio = Mean ? step / (out.interface_scale() * n) : step / out.interface_scale();
+// Persisted, don't change: the names of what tells these implementations apart.
+struct Sum_scale {
+  static float of(float sum_step, float step, float) { return sum_step / step; }
+};
+struct Mean_scale {
+  static float of(float sum_step, float step, float n) { return sum_step / (step * n); }
+};
+struct functor_min_Vub {
+  static constexpr auto kernel = kernels::reduce_min;
+};
+struct functor_max_Vub {
+  static constexpr auto kernel = kernels::reduce_max;
+};
+
+template <class Scale, class Out, class In> int rescale_opt(Out& out, In const& sums, Int32 const& plan) {
+  float const n = count_in(plan), ratio = Scale::of(sums.interface_scale(), out.interface_scale(), n);
   int32_t const zero = kernels::to_int(n * float(sums.interface_offset()));
   return assign_codes(out, kernels::reduce_rescale_b(ratio, zero, out.interface_offset()), sums);
 }
 
-template <class T> int reduce_min_opt(T& out, T const& in, Int32 const&) {
-  return on_codes(kernels::reduce_min, out, in);
+template <class Functor, class T> int reduce_minmax_opt(T& out, T const& in, Int32 const&) {
+  return on_codes(Functor::kernel, out, in);
 }
-template <class T> int reduce_max_opt(T& out, T const& in, Int32 const&) {
-  return on_codes(kernels::reduce_max, out, in);
+template <class Functor, class T> int max_impl(T& out, T const& in, Int32 const&) {
+  return on_codes(Functor::kernel, out, in);
 }
 
 template <class Out, class In> int reducesum_depth_impl(Out& out, In const& in) {
@@ -73,12 +86,12 @@ void reduce_opt_ops() {
             OutIn<QUint8WideCrouton, QInt32WideCrouton>, OutIn<QuantUint8_TCM, QuantInt32>,
             OutIn<QUint8Crouton_TCM, QInt32Crouton>, OutIn<QUint8WideCrouton_TCM, QInt32WideCrouton>>(
       []<class Out, class In>() {
-        op<rescale_opt<false, Out, In>>("reduce.Sum.rescale", SNAIL, uses_zel);
-        op<rescale_opt<true, Out, In>>("reduce.Mean.rescale", SNAIL, uses_zel);
+        op<rescale_opt<Sum_scale, Out, In>>("reduce.Sum.rescale", SNAIL, uses_zel);
+        op<rescale_opt<Mean_scale, Out, In>>("reduce.Mean.rescale", SNAIL, uses_zel);
       });
   each_class<QuantUint8, QuantUint8_TCM>([]<class T>() {
-    op<reduce_min_opt<T>>("reduce.Min.exe", SNAIL, uses_zel);
-    op<reduce_max_opt<T>>("reduce.Max.exe", SNAIL, uses_zel);
+    op<reduce_minmax_opt<functor_min_Vub, T>>("reduce.Min.exe", SNAIL, uses_zel);
+    op<reduce_minmax_opt<functor_max_Vub, T>>("reduce.Max.exe", SNAIL, uses_zel);
     op<reducesum_depth_impl<T, T>>("reduce.Sum.depth");
   });
   each_pair<OutIn<QuantUint8, QUint8Crouton>, OutIn<QuantUint8_TCM, QUint8Crouton_TCM>,
@@ -87,7 +100,7 @@ void reduce_opt_ops() {
         op<reducesum_depth_impl<Out, In>>("reduce.Sum.depth", DEFAULT, uses_zel);
       });
   each_class<QUint8Crouton_TCM, QUint8Crouton, QUint8WideCrouton_TCM, QUint8WideCrouton>(
-      []<class T>() { op<reduce_max_opt<T>>("reduce.Max.crouton.exe", SNAIL, uses_zel); });
+      []<class T>() { op<max_impl<functor_max_Vub, T>>("reduce.Max.crouton.exe", SNAIL, uses_zel); });
 }
 
 namespace rules {
@@ -103,7 +116,6 @@ void reduce_opt_rules() {
   rule(2003, Op("Max", "in", "axes"), codes && !only(2), Op("reduce.Max.exe", flat, plan));
   rule(2003, Op("Max", "in", "axes"), codes && only(2),
        Op("reduce.Max.crouton.exe", through("ForceFormat_Crouton", "in"), plan));
-  fixed_encoding({"reduce.Min.exe", "reduce.Max.exe", "reduce.Max.crouton.exe"});
   Tree const largest = Op("reduce.Max.exe", "in", "plan"),
              largest_of_row = Op("reduce.Max.crouton.exe", "in", "plan");
   for (Tree const& op : {Op("reduce.Min.exe", "in", "plan"), largest, largest_of_row}) requantize_behind(op);
@@ -123,10 +135,9 @@ void reduce_opt_rules() {
   push_out(4010, {.op = depth_sum, .data = {"in"}, .result = flats});
 
   // Of blocks, sums are known along these axes only.
-  Cond const blocked = OPTION(&optim_config::disable_wide_croutons) &&
-                       (only(0) || only(1) || only(2) ||
-                        (listed == 2 && CONST_INT("axes", 0) + CONST_INT("axes", 1) == 3 &&
-                         CONST_INT("axes", 0) * CONST_INT("axes", 1) == 2));
+  Cond const blocked = only(0) || only(1) || only(2) ||
+                       (listed == 2 && CONST_INT("axes", 0) + CONST_INT("axes", 1) == 3 &&
+                        CONST_INT("axes", 0) * CONST_INT("axes", 1) == 2);
   Tree const sums = encoded(QInt32, ZERO_OFFSET("in"), STEPSIZE("in"),
                             Op("reduce.Sum.exe", SELECT(blocked, "in", flat), plan));
   Real summands = 1.0f;

@@ -1,5 +1,9 @@
 #include "include/op_unit.h"
 
+#include <cxxabi.h>
+
+#include <regex>
+
 #include "tests/support/ops.h"
 #include "tests/support/toy_ops.h"
 
@@ -239,4 +243,38 @@ TEST_F(OpUnit, KeepsTheNamesOfImplementations) {
        "RKS6_EE14scale_by_depthEE"},
   };
   for (auto const& [type, name] : names) EXPECT_STREQ(type.name(), name);
+}
+
+// One of each family whose functions take more than classes as template arguments, or have odd names.
+TEST_F(OpUnit, KeepsTheNamesOfOps) {
+  struct {
+    char const* op;
+    size_t row;
+    std::string implementation;
+  } const cases[] = {
+      {"Max", 0, "TypicalOp<reduce_impl<Tensor, Tensor, Max_operation<float>>"},
+      {"Min", 1, "TypicalOp<reduce_impl<PlainFloat, PlainFloat, Min_operation<float>>"},
+      {"Sum", 1, "TypicalOp<reduce_impl<PlainFloat, PlainFloat, Sum_operation<float const>>"},
+      {"Mean", 0, "TypicalOp<reduce_impl<Tensor, Tensor, Mean_operation<float const>>"},
+      {"Prod", 0, "TypicalOp<reduce_impl<Tensor, Tensor, Prod_operation<float>>"},
+      {"SumSquared", 0, "TypicalOp<reduce_impl<Tensor, Tensor, SumSquared_operation<float const>>"},
+      {"reduce_sum_inner", 0, "TypicalOp<reduce_sum_test("},
+      {"Moments_inner", 0, "TypicalOp<moments_inner_impl<PlainFloat, PlainFloat, PlainFloat>"},
+      {"reduce.Sum.rescale", 0, "TypicalOp<rescale_opt<Sum_scale, QuantUint8, QuantInt32>"},
+      {"reduce.Mean.rescale", 1, "TypicalOp<rescale_opt<Mean_scale, QUint8Crouton, QInt32Crouton>"},
+      {"reduce.Min.exe", 0, "TypicalOp<reduce_minmax_opt<functor_min_Vub, QuantUint8>"},
+      {"reduce.Max.exe", 1, "TypicalOp<reduce_minmax_opt<functor_max_Vub, QuantUint8_TCM>"},
+      {"reduce.Max.crouton.exe", 0, "TypicalOp<max_impl<functor_max_Vub, QUint8Crouton_TCM>"},
+      {"Add.tcm", 0, "TypicalOpWithCompiler<zel_add<QUint8Crouton_TCM>"},
+      {"WeightedSum", 0, "TypicalOp<zel_wsum<QuantUint8, add_operation<float>>"},
+      {"Proposal", 0, "TypicalOp<generateProposals("},
+      {"TKA_LSTM_FAIL", 0,
+       "VariadicOp<tka_lstm_bad_config<Tensor>(Tensor&, Tensor&, Vector<Tensor*> const&)"}};
+  for (auto const& [op, row, implementation] : cases) {
+    std::unique_ptr<char, decltype(&std::free)> const name(
+        abi::__cxa_demangle(test::rows(op)[row].type->name(), nullptr, nullptr, nullptr), std::free);
+    std::string const text = std::regex_replace(
+        name.get(), std::regex("pelk::|ConcreteTensor<Tdefs::(\\w+)>|&\\(|int | (?=>)"), "$1");
+    EXPECT_TRUE(text.starts_with(implementation)) << text;
+  }
 }

@@ -52,6 +52,7 @@ TEST(Reduce, SumsOfNothingAreZero) {
 TEST(Reduce, SumsBecomeCodes) {
   EXPECT_EQ(reduce_rescale_b(1, 0, 0)(30), 30) << "a ratio of 1 is exact";
   EXPECT_EQ(reduce_rescale_b(0.25f, 4 * 10, 10)(4 * 77), 77) << "a mean";
+  EXPECT_EQ(reduce_rescale_b(0.25f, 4 * 10, 10)(4 * 77 + 2), 78) << "rounded";
   EXPECT_EQ(reduce_rescale_b(3, 0, 5)(20), 65);
   EXPECT_EQ(reduce_rescale_b(0.5f, 0, 0)(-9), 0);
   EXPECT_EQ(reduce_rescale_b(1e20f, 0, 0)(1), 255);

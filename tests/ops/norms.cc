@@ -28,6 +28,7 @@ TEST(BatchNorm, ScalesAndShiftsEverywhere) {
                            {{1, 3, 5, 300}, {1, 1, 1, 300}, {1, 1, 1, 300}},
                            {{2, 9, 7, 5}, {1, 1, 1, 5}, {1, 1, 1, 1}},
                            {{1, 9, 7, 5}, {1, 9, 7, 5}, {1, 9, 1, 1}},
+                           {{1, 9, 7, 5}, {1, 1, 1, 5}, {1, 9, 7, 5}},
                            {{1, 4, 4, 6}, {1, 1, 1, 1}, {1, 1, 1, 1}}}) {
       auto const plain = [](Nodes const& x, coords c) { return x[0].at(c) * x[1].at(c) + x[2].at(c); };
       expect_right_everywhere(
@@ -40,22 +41,27 @@ TEST(BatchNorm, ScalesAndShiftsEverywhere) {
 
 // Few digits are left of such a factor, but the result has all of them.
 TEST(BatchNorm, TakesSmallWeights) {
-  constexpr Format small = {DType::QUint8, {0x1p-17f, 0}}, result = {DType::QUint8, {0x1p-7f, 3}};
+  struct {
+    Format image, weights, result;
+    float low, high;  // of the image
+  } const cases[] = {
+      {bytes, {DType::QUint8, {0x1p-17f, 0}}, {DType::QUint8, {0x1p-7f, 3}}, -25, 35},
+      {{DType::QUint8, {1, 0}}, {DType::QUint8, {0.00125f, 0}}, {DType::QUint8, {1, 200}}, 0, 150}};
   coords const size = {1, 3, 4, 5};
   auto const plain = [](Nodes const& x, coords c) { return x[0].at(c) * x[1].at(c) + x[2].at({}); };
-  expect_right_everywhere(
-      {"TKA_Batchnorm",
-       {data(size, bytes, -25, 35), constant(size, small, 0, 0x1p-9f), number(1, wide_codes)},
-       {{size, result, plain}},
-       {.tolerance = 1}});
+  for (auto const& c : cases)
+    expect_right_everywhere(
+        {"TKA_Batchnorm",
+         {data(size, c.image, c.low, c.high), constant(size, c.weights, 0, 255 * c.weights.codes.scale),
+          number(1, wide_codes)},
+         {{size, c.result, plain}},
+         {.tolerance = 1}});
 }
 
 // One row of them fills a row of croutons, which hold eight.
 TEST(BatchNorm, TakesMorePixelsThanFastMemoryHolds) {
   coords const size = {1, 1, 1680, 96}, channels = {1, 1, 1, 96};
-  auto const plain = [](Nodes const& x, coords c) {
-    return x[0].at(c) * x[1].at(c) + x[2].at(c);
-  };
+  auto const plain = [](Nodes const& x, coords c) { return x[0].at(c) * x[1].at(c) + x[2].at(c); };
   for (Format const& f : {bytes, words})
     expect_right_everywhere(
         {"TKA_Batchnorm",
@@ -90,6 +96,34 @@ TEST(InstanceNorm, GivesEveryChannelMeanAndVariance) {
             constant(size[3] == 3 ? coords{1, 1, 1, 1} : channels, floats, -1, 1), number(epsilon)},
            {{size, f, plain}},
            {.tolerance = f.type == DType::Float32 ? 20.0f : 1.0f}});
+    }
+}
+
+// Codes below that of 0 are negative numbers: an encoding clamps only where there are none.
+TEST(Norms, FoldOnlyAClampThatTheirEncodingDoes) {
+  coords const size = {1, 5, 6, 8}, channels = {1, 1, 1, 8};
+  for (char const* const op : {"TKA_Batchnorm", "TKA_InstanceNorm"})
+    for (Format const& f : {bytes, {DType::QUint8, {0.0625f, 0}}}) {
+      CheckedNetwork n;
+      Node const x = n.inputs({{size, bytes}})[0];
+      Node const weights = n.constant({channels, floats, 0.5f, 1}),
+                 bias = n.constant({channels, floats, -1, 1});
+      std::vector<uint32_t> operands = {x.id, weights.id, bias.id};
+      bool const of_batch = op == std::string("TKA_Batchnorm");
+      if (!of_batch) operands.push_back(n.constant(Node{0, {1, 1, 1, 1}, floats, {0.01f}}).id);
+      Node const norm = n.node(op, operands, size, f, [&](coords c) {
+        if (of_batch) return x.at(c) * weights.at(c) + bias.at(c);
+        double sum = 0, squares = 0;
+        kernels::each_coords({1, 5, 6, 1}, [&](coords p) {
+          double const element = x.at({0, p[1], p[2], c[3]});
+          sum += element, squares += element * element;
+        });
+        double const mean = sum / 30, deviation = std::sqrt(squares / 30 - mean * mean + 0.01);
+        return float((x.at(c) - mean) / deviation * weights.at(c) + bias.at(c));
+      });
+      Node relu = n.map("TKA_Relu", norm, [](float v) { return std::max(v, 0.0f); });
+      relu.tolerance = 1.5f;
+      n.expect_results({relu});
     }
 }
 

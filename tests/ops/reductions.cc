@@ -1,4 +1,6 @@
 // Reductions along all sets of axes, and the normalisations that rest on them.
+#include "tests/support/ops.h"
+#include "tests/support/silence.h"
 #include "tests/support/surroundings.h"
 
 namespace test {
@@ -50,7 +52,7 @@ TEST(Reductions, AreRightEverywhere) {
                            {"TKA_ReduceMax", [](Total const& t) { return float(t.most); }}};
   for (Reduction const& r : all)
     for (std::vector<float> const& axes :
-         {std::vector<float>{3}, {2}, {1}, {0}, {1, 2}, {-1, 1}, {2, 1, 3, 2}, {0, 1, 2, 3}})
+         {std::vector<float>{3}, {2}, {1}, {0}, {1, 2}, {-1, 1}, {2, 1, 3, 2, 1}, {0, 1, 2, 3}})
       for (Format const& in : {bytes, words, floats})
         for (bool const keeps : {true, false}) {
           if (!keeps && in.type != DType::QUint8) continue;
@@ -108,6 +110,46 @@ TEST(Reductions, ManyFloatsKeepTheirDigits) {
   EXPECT_NEAR(record_of<float>(got[3]), -1, 1e-4);
 }
 
+// One line tells of it, though two ops read the list.
+TEST(Reductions, RefuseWhatIsNoAxis) {
+  Ops t;
+  auto& axes = t.make<cls::Int32>({1, 1, 1, 5});
+  std::ranges::copy(std::array{1, 4, 0, 0, 2}, view_of(axes).at<int32_t>({}));
+  OpPtr const plan =
+      t.make_op("plan_reduction", {t.shape({2, 3, 4, 5}), &axes}, {t.def({1, 1, 1, 6}, DType::Int32)});
+  EXPECT_EQ(printed_by([&] { EXPECT_EQ(t.run(*plan), 0); }),
+            "tarsine/ops/src/reduce:202:Unsupported reduction??\n");
+  Tensor const& x = t.make<cls::PlainFloat>({2, 3, 4, 5});
+  OpPtr const sum = t.make_op("Sum", {&x, &axes}, {t.def({2, 1, 4, 5}, DType::Float32)});
+  EXPECT_EQ(printed_by([&] { EXPECT_EQ(t.run(*sum), -1); }),
+            "tarsine/ops/src/reduce:417:Reduce axis 1 is out of range\n");
+}
+
+// -0 lies below +0, and a NaN beside a number is ignored.
+TEST(Reductions, OrderZerosAndNumbers) {
+  struct {
+    char const* op;
+    std::array<float, 3> in;
+    float out;
+  } const cases[] = {
+      {"Max", {NAN, 2, 1}, 2},          {"Max", {1, NAN, 2}, 2},          {"Max", {0.0f, -0.0f, -1}, 0.0f},
+      {"Max", {-0.0f, 0.0f, -1}, 0.0f}, {"Min", {NAN, 2, 1}, 1},          {"Min", {1, NAN, 2}, 1},
+      {"Min", {0.0f, -0.0f, 1}, -0.0f}, {"Min", {-0.0f, 0.0f, 1}, -0.0f}, {"Max", {NAN, NAN, NAN}, NAN}};
+  for (auto const& [name, in, out] : cases) {
+    Ops t;
+    auto& axes = t.make<cls::Int32>({1, 1, 1, 5});
+    std::ranges::copy(std::array{3, 0, 0, 0, 1}, view_of(axes).at<int32_t>({}));
+    auto& x = t.make<cls::PlainFloat>({1, 1, 1, 3});
+    std::ranges::copy(in, view_of(x).at<float>({}));
+    OpPtr const op = t.make_op(name, {&x, &axes}, {t.def({1, 1, 1, 1}, DType::Float32)});
+    ASSERT_EQ(t.run(*op), 0);
+    float const result = value(t.result(*op));
+    EXPECT_TRUE(std::isnan(out) ? std::isnan(result)
+                                : std::bit_cast<uint32_t>(result) == std::bit_cast<uint32_t>(out))
+        << name << testing::PrintToString(in) << " gives " << result;
+  }
+}
+
 // Without axes, each element would be normalised by itself.
 TEST(Reductions, RefuseAxesThatAreNoConstant) {
   coords const size = {1, 4, 4, 8}, one = {1, 1, 1, 1};
@@ -145,10 +187,29 @@ TEST(Reductions, OpsWithTheirOwnNames) {
     expect_right_everywhere(c);
 }
 
+// The result would have the first channel's gamma everywhere.
+TEST(Normalisations, RefuseSeveralGammasForAGroup) {
+  coords const size = {1, 4, 4, 8}, one = {1, 1, 1, 1};
+  auto const is_taken = [&](coords gammas) {
+    Client n;
+    auto const constant = [&](coords extents) {
+      return n.constant<float>(n.def(extents, DType::Float32), std::vector<float>(elements(extents), 1));
+    };
+    uint32_t const x = n.input(size, DType::QUint8),
+                   axes = n.constant<int32_t>(n.def(one, DType::Int32), {3});
+    n.output({n.node("Normalization", {x, axes, constant(gammas), constant(one), constant(one)}, size,
+                     DType::QUint8)});
+    return !failed(n.prepare());
+  };
+  Silence const no_complaints;
+  EXPECT_TRUE(is_taken(one));
+  EXPECT_FALSE(is_taken({1, 1, 1, 8}));
+}
+
 TEST(Normalisations, AreRightEverywhere) {
   coords const size = {1, 9, 11, 37};
   Operand const epsilon = constant({1, 1, 1, 1}, floats, std::vector{0.001f});
-  for (std::vector<float> const& axes : {std::vector<float>{3}, {1, 2}}) {
+  for (std::vector<float> const& axes : {std::vector<float>{3}, {1, 2}, {2, 1, 2, 2, 1}}) {
     coords const groups = reduced(size, axes);
     auto const unit = [=](Nodes const& x, coords c) {
       return x[0].at(c) / std::sqrt(float(Total(x[0], groups, c).squares) + 0.001f);
