@@ -3,7 +3,7 @@
 #pragma once
 #include <cmath>
 
-#include "include/output_def.h"
+#include "include/rule.h"
 
 // How, as integers that are worked out once. Persisted, don't change: it is a constant [1, 1, 1, 10] of
 // Int32.
@@ -24,3 +24,17 @@ struct LinearClip {
 // For out = clamp(in * gain + bias) in real numbers. What no record can describe is reported, and comes as
 // near as it can.
 LinearClipParams linearclip_params(OutputDef const& out, OutputDef const& in, LinearClip const&);
+
+// Whether a record can describe it for unsigned codes: else they are changed one by one, as real numbers.
+bool has_linearclip(OutputDef const& out, OutputDef const& in, float gain = 1);
+
+namespace rules {
+// Whether a "Requantize", or one behind another gain, will be one.
+inline Cond becomes_linearclip(Ref in, float gain = 1) {
+  return [=, out = Ref("*")](Context c) { return has_linearclip(c.outdef(out(c)), c.outdef(in(c)), gain); };
+}
+// The same of a "ReluMinMax".
+inline Cond clamp_becomes_linearclip(Ref in) {
+  return becomes_linearclip(in) && DTYPE(in) == QUInt16 && DTYPE("*") == QUInt16;
+}
+}  // namespace rules

@@ -17,6 +17,8 @@ struct Line {
   int exponent() const { return exponent_of(gain * (gain > 0 ? 1 - 63 * 0x1p-22f : 1 + 131 * 0x1p-23f)); }
 };
 
+constexpr float most_gain_of_words = 8192 - 5 * 0x1p-9f, most_gain_to_words = 2097120;
+
 // (zero - x) * 2^t * mult + offset, with s further bits.
 void bytes_to_bytes(LinearClipParams& p, Line line) {
   int e = line.exponent();
@@ -56,7 +58,7 @@ void words_to_bytes(LinearClipParams& p, Line line) {
 // (x - 32768) * mult + addend + mult, with 3 further bits.
 void words_to_words(LinearClipParams& p, Line line) {
   auto const report = [&](char const* text) { log_line(text, double(line.gain)); };
-  if (std::abs(line.gain) >= 8192 - 5 * 0x1p-9f)
+  if (std::abs(line.gain) >= most_gain_of_words)
     report("tarsine/ops/src/linearclip:230:scale too large for requant qu16->qu16: %.6f\n");
   p.mult = to_int(line.gain * 0x1p18f);
   p.addend = to_int(8 * line.offset + float(p.mult) * -0x1p-15f * float(line.zero));
@@ -71,7 +73,7 @@ void bytes_to_words(LinearClipParams& p, Line line) {
   if (e >= 22) {
     log_line("tarsine/ops/src/linearclip:352:qu8->qu16 gain must be <= 2097120; %f too large\n",
              double(line.gain));
-    line.gain = std::copysign(2097120.0f, line.gain);
+    line.gain = std::copysign(most_gain_to_words, line.gain);
     e = 21;
   }
   int const t = std::max(e - 15, 0);
@@ -121,6 +123,20 @@ LinearClipParams linearclip_params(OutputDef const& out, OutputDef const& in, Li
   return p;
 }
 
+bool has_linearclip(OutputDef const& out, OutputDef const& in, float gain) {
+  bool const from_bytes = in.dtype == DType::QUint8, to_bytes = out.dtype == DType::QUint8;
+  if ((!from_bytes && in.dtype != DType::QUInt16) || (!to_bytes && out.dtype != DType::QUInt16)) return false;
+  Line const line = {in.stepsize * gain / out.stepsize, float(out.zero_offset), in.zero_offset};
+  if (std::isnan(line.gain)) return true;  // as good as anything
+  if (from_bytes) return to_bytes ? line.exponent() < 8 : std::abs(line.gain) <= most_gain_to_words;
+  if (to_bytes) return line.exponent() < 1;
+  // What is added, for codes of which the middle or the first is 0, has 3 bits behind the point.
+  constexpr double most = 0x1p28;
+  double const of_first = line.offset - double(line.gain) * line.zero;
+  return std::abs(line.gain) < most_gain_of_words && std::abs(of_first) < most &&
+         std::abs(of_first + 32768.0 * line.gain) < most;
+}
+
 namespace rules {
 
 void linearclip_rules() {
@@ -131,11 +147,17 @@ void linearclip_rules() {
     };
     return Op("linearclip", "In", CALL(constant, "In", gain, min, max));
   };
-  Cond const both_unsigned = has_unsigned_codes("In") && has_unsigned_codes("*");
-  rule(4102, Op("Requantize", "In"), both_unsigned, clip(1, -INFINITY, INFINITY));
-  rule(4101, Op("Neg", "In"), both_unsigned, clip(-1, -INFINITY, INFINITY));
-  rule(4101, Op("ReluMinMax", "In", "Min", "Max"), DTYPE("In") == QUInt16 && DTYPE("*") == QUInt16,
+  rule(4102, Op("Requantize", "In"), becomes_linearclip("In"), clip(1, -INFINITY, INFINITY));
+  rule(4101, Op("ReluMinMax", "In", "Min", "Max"), clamp_becomes_linearclip("In"),
        clip(1, CONST_FLOAT("Min", 0), CONST_FLOAT("Max", 0)));
+
+  // Nothing else negates codes: where the steps lie too far apart, they are changed afterwards.
+  Tree const negative = Op("Neg", "In");
+  Cond const both_unsigned = has_unsigned_codes("In") && has_unsigned_codes("*");
+  Int const last = INT(IF(DTYPE("In") == QUint8, UINT8_MAX, UINT16_MAX));
+  rule(4100, negative, both_unsigned && !becomes_linearclip("In", -1),
+       Op("Requantize", encoded(DTYPE("In"), last - ZERO_OFFSET("In"), STEPSIZE("In"), negative)));
+  rule(4101, negative, both_unsigned, clip(-1, -INFINITY, INFINITY));
 }
 
 }  // namespace rules

@@ -2,6 +2,7 @@
 #include "include/log.h"
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
+#include "internal_includes/linearclip.h"
 #include "internal_includes/lookup_table.h"
 #include "internal_includes/real_op.h"
 #include "kernels/elementwise.h"
@@ -104,10 +105,9 @@ void relu_rules() {
   split(2004, clamp, 1, TILE_HEIGHT, {"X"});
   split(2004, relu, 1, TILE_HEIGHT, {"X"});
 
-  runs_in_vtcm({.op = clamp,
-                .data = {"X"},
-                .by = {"ReluMinMax", {"linearclip", 1}},
-                .when = DTYPE("X") == DTYPE("*")});
+  runs_in_vtcm({.op = clamp, .data = {"X"}, .when = DTYPE("X") == DTYPE("*")});
+  runs_in_vtcm(
+      {.op = clamp, .data = {"X"}, .by = {{"linearclip", 1}}, .when = clamp_becomes_linearclip("X")});
 }
 
 }  // namespace rules

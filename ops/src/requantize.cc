@@ -1,5 +1,6 @@
 // Codes of one encoding become codes of another, and elements of one type those of another.
 #include "include/rule_families.h"
+#include "internal_includes/linearclip.h"
 #include "internal_includes/lookup_table.h"
 
 template <class Out, class In> int requantize_impl(Out& out, In const& in) { return assign_front(out, in); }
@@ -32,7 +33,9 @@ void requantize_rules() {
   split(2005, requantize, 3, 256, {"Input"});
   split(2006, requantize, 1, TILE_HEIGHT, {"Input"});
 
-  runs_in_vtcm({.op = requantize, .data = {"Input"}, .by = {"Requantize", "linearclip"}});
+  runs_on_croutons_in_vtcm({.op = requantize, .data = {"Input"}});
+  runs_in_vtcm(
+      {.op = requantize, .data = {"Input"}, .by = {"linearclip"}, .when = becomes_linearclip("Input")});
 }
 
 }  // namespace rules
