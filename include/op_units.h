@@ -50,6 +50,7 @@ void matmul_ops();
 void matmul_opt_ops();
 // ---- Elementwise ops
 void elementwise_ops();
+void elementwise_sum_ops();
 void elementwise_table_ops();
 void masking_mul_ops();
 void compare_ops();
@@ -239,6 +240,7 @@ inline constexpr OpUnit op_units[] = {
     {matmul_opt_ops, rules::matmul_opt_rules},
     // ---- Elementwise ops
     {elementwise_ops, rules::elementwise_rules},
+    {elementwise_sum_ops, nullptr},
     {nullptr, rules::elementwise_vtcm_rules},
     {elementwise_table_ops, rules::elementwise_table_rules},
     {masking_mul_ops, rules::masking_mul_rules},

@@ -1,7 +1,6 @@
 // Arithmetic of two operands on codes, in fixed point: whether an op can do without real numbers, and the
 // factors that it then needs. They are worked out while a graph is prepared.
 #pragma once
-#include <optional>
 #include <vector>
 
 #include "include/output_def.h"
@@ -15,31 +14,6 @@ enum class EwiseOper : uint8_t { sum = 1, product = 3, extreme = 4 };
 // Whether the codes of these types and encodings suffice. Where they do not, the op runs in real numbers, and
 // only in main memory.
 bool runs_on_codes(Ewise, OutputDef const& out, OutputDef const& a, OutputDef const& b);
-
-// ---- Sums
-
-// How many steps of the output one step of each operand is, and the codes of 0. `b` is negative in
-// a difference.
-struct SumRatios {
-  float a, b;
-  int32_t zero_out, zero_a, zero_b;
-};
-// What the lanes elementwise_add_u8 and elementwise_add_u16 take.
-struct SumFactors {
-  int32_t a = 0, b = 0, offset = 0;
-  int shift = 0;
-  uint16_t flip = 0;
-};
-// Nothing where the ratios are too large.
-std::optional<SumFactors> sum_of_bytes(SumRatios const&);
-std::optional<SumFactors> sum_of_words(SumRatios const&);
-
-// out = weight_a * a + weight_b * b, for tensors of one type, QUint8 or QUInt16.
-std::optional<SumFactors> sum_factors(LayoutTensor const& out, LayoutTensor const& a, LayoutTensor const& b,
-                                      float weight_a, float weight_b);
-int add_codes(kernels::view const& out, SumFactors const&, kernels::view const& a, kernels::view const& b);
-int weighted_sum(LayoutTensor& out, LayoutTensor const& a, LayoutTensor const& b, float weight_a,
-                 float weight_b);
 
 // ---- The constant that hands an op its factors
 

@@ -199,37 +199,18 @@ class q_div_b {
   int dividend_[512], divisor_[256];  // the second half is for divisors below zero
 };
 
-// gain * sqrt(code - zero_in) + zero_out, rounded. What lies below zero_in counts as that.
-//
-// Shifted up by an even number of bits, the distance is a fraction from 1/4 to 1. The top of it finds a first
-// 1 / sqrt in a table, and one Newton step makes that good enough for 16 bits.
-class sqrt_u16 {
- public:
-  sqrt_u16(float gain, int zero_in, int zero_out)
-      : zero_in_(std::clamp(zero_in, -UINT16_MAX, UINT16_MAX)), twice_zero_out_(2 * int64_t(zero_out)) {
-    auto const [mantissa, exponent] = fixed_of(gain);
-    mantissa_ = mantissa;
-    shift_ = 16 - std::clamp(exponent, -8, 16);
-    for (int i = 0; i < 64; ++i) seeds_[i] = i < 16 ? 0 : int(std::lround(256 / std::sqrt(i + 0.5)));
-  }
+// gain * sqrt(code - zero_in) + zero_out, to the nearest code, ties up. What lies below zero_in counts as
+// that.
+struct sqrt_u16 {
+  float gain;
+  int zero_in, zero_out;
 
   uint16_t operator()(uint16_t code) const {
-    int const above = greater_of(int(code) - zero_in_, 0);
-    uint32_t const distance = uint32_t(lesser_of(above, UINT16_MAX));
-    int const up = (std::countl_zero(distance | 1) - 16) & ~1;
-    uint32_t const fraction = distance << up & 0xFFFF;
-    int const seed = seeds_[fraction >> 10];
-    int const error = int16_t(fraction * uint32_t(seed * seed) >> 8);
-    int const inverse = 16 * seed - ((2 * seed * error + (1 << 15)) >> 16);
-    int64_t const root = int64_t(fraction) * inverse, scaled = (2 * root * mantissa_ + (1 << 15)) >> 16;
-    int64_t const halves = lesser_of<int64_t>(scaled, INT32_MAX) >> (shift_ + up / 2);
-    return saturate<uint16_t>((halves + twice_zero_out_ + 1) >> 1);
+    constexpr float most = UINT16_MAX;
+    float const above = greater_of(float(code) - float(zero_in), 0.0f);
+    float const root = gain * std::sqrt(above) + float(zero_out);
+    return uint16_t(int(root > 0 ? lesser_of(root, most) + 0.5f : 0.5f));
   }
-
- private:
-  int zero_in_, mantissa_, shift_;
-  int64_t twice_zero_out_;
-  int seeds_[64];
 };
 
 // The smaller and the larger of two real numbers. Beside a NaN it is the other one, and -0 lies below +0. Of

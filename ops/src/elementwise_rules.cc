@@ -92,12 +92,21 @@ void repeated_convolutions() {
 
 // ---- Pieces
 
-void pieces(char const* name, Tree const& op) {
-  std::string_view const text = name;
-  bool const is_extreme = text == "Maximum" || text == "Minimum";
-  split_elements(2003, op, 0, 1, {"A", "B"}, is_extreme ? ALWAYS : same_shape("A", "B"));
-  if (text != "Mul_flat") split_elements(2004, op, 3, 256, {"A", "B"});
-  split_elements(2008, op, 1, is_extreme ? 8 : TILE_HEIGHT, {"A", "B"});
+void pieces() {
+  std::vector const both = {"A", "B"};
+  auto const cut = [&](Tree const& op, Cond const& single_images, Size rows) {
+    split_elements(2003, op, 0, 1, both, single_images);
+    split_elements(2008, op, 1, rows, both);
+  };
+  Tree const weighted = Op("WeightedSum", "A", "B", "ScaleA", "ScaleB");
+  for (char const* const name : {"Add", "Mul", "Sub", "Div", "Mul_flat"})
+    cut(Op(name, "A", "B"), same_shape("A", "B"), TILE_HEIGHT);
+  cut(weighted, same_shape("A", "B"), TILE_HEIGHT);
+  for (char const* const name : {"Maximum", "Minimum"}) cut(Op(name, "A", "B"), ALWAYS, 8);
+
+  for (char const* const name : {"Add", "Mul", "Sub", "Div", "Maximum", "Minimum"})
+    split_elements(2004, Op(name, "A", "B"), 3, 256, both);
+  split_elements(2004, weighted, 3, 256, both);
 }
 
 }  // namespace
@@ -110,9 +119,7 @@ void elementwise_rules() {
   weighted_sums();
   repeated_convolutions();
   biases();
-  for (char const* const name : {"Add", "Mul", "Mul_flat", "Sub", "Div", "Maximum", "Minimum"})
-    pieces(name, Op(name, "A", "B"));
-  pieces("WeightedSum", Op("WeightedSum", "A", "B", "ScaleA", "ScaleB"));
+  pieces();
   constant_vectors();
 }
 

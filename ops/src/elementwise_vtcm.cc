@@ -8,11 +8,21 @@ namespace rules {
 
 namespace {
 
-// An op, and what its implementations in fast memory are called.
+// An op, and the one that runs it on codes.
 struct BinaryOp {
   char const* name;
   Ewise op;
   RunBy by;
+
+  // It in fast memory, under its name and this ending.
+  VtcmForm form(char const* ending, Moves const& as, std::vector<Datum> const& data = {"A", "B"}) const {
+    return {.op = Op(name, "A", "B"),
+            .data = data,
+            .name = std::string(name) + ending,
+            .by = {by},
+            .operands = as,
+            .when = on_codes(op, "A", "B")};
+  }
 };
 
 // What is worked out from constants while the graph is prepared stays where it is, too.
@@ -23,79 +33,53 @@ Tree lookup_of(char const* tag, Tree const& constant) {
   return LET(tag, Op("TableLookup", constant, "Table"));
 }
 
-// Sums of equal extents have an implementation of their own, under the name "Add.tcm".
-void sums_in_croutons(VtcmForm const& form) {
-  VtcmForm alike = form, others = form;
-  alike.by = {"Add.tcm"};
-  alike.when = form.when && same_shape("A", "B");
-  others.name = "Add";
-  others.when = form.when && !same_shape("A", "B");
-  runs_on_croutons_in_vtcm(alike);
-  runs_on_croutons_in_vtcm(others);
-
-  VtcmForm any = form;
-  any.name = "Add";
+// Those of equal extents have an implementation of their own, under the name "Add.tcm".
+void sums_in_croutons(BinaryOp const& add) {
+  VtcmForm const any = add.form("", croutons);
+  Cond const alike = same_shape("A", "B");
+  runs_on_croutons_in_vtcm(
+      {.op = any.op, .data = any.data, .name = "Add.tcm", .by = {"Add.tcm"}, .when = any.when && alike});
+  runs_on_croutons_in_vtcm({.op = any.op, .data = any.data, .by = any.by, .when = any.when && !alike});
   push_out_beside_constants(4010, any);
   push_out_beside(4010, any, slice_of_constant("A"));
   push_out_beside(4010, any, slice_of_constant("B"));
 }
 
-void in_croutons(BinaryOp const& b) {
-  VtcmForm form = {.op = Op(b.name, "A", "B"),
-                   .data = {"A", "B"},
-                   .name = std::string(b.name) + ".tcm",
-                   .by = {b.by},
-                   .when = on_codes(b.op, "A", "B")};
-  if (b.op == Ewise::add) return sums_in_croutons(form);
+void others_in_croutons(BinaryOp const& b) {
+  VtcmForm const form = b.form(".tcm", croutons);
   runs_on_croutons_in_vtcm(form);
   push_out_beside_constants(4010, form);
-  form.name = b.name;
-  if (b.op == Ewise::mul) push_out_beside(4010, form, lookup_of("B", slice_of_constant("Slice")));
 }
 
-void in_flat_tensors(BinaryOp const& b) {
-  bool const is_extreme = b.op == Ewise::maximum || b.op == Ewise::minimum;
-  VtcmForm form = {.op = Op(b.name, "A", "B"),
-                   .data = {"A", "B"},
-                   .name = std::string(b.name) + (is_extreme ? ".tcm" : ""),
-                   .by = {b.by},
-                   .operands = flats,
-                   .when = on_codes(b.op, "A", "B")};
+void in_flat_tensors(VtcmForm const& form) {
   push_out(4020, form);
   push_out_beside_constants(4020, form);
-  if (is_extreme) return;
-  if (b.op == Ewise::mul) {
-    push_out_beside(4020, form, LET("A", Op("Quantize", "Real")));
-    push_out_beside(4020, form, lookup_of("B", Op("$Const")));
-  }
-  form.data = {"A", {"B", croutons}};
-  push_out(4020, form);
-  form.data = {{"A", croutons}, "B"};
-  push_out(4020, form);
 }
 
 void weighted_sums() {
-  VtcmForm const form = {.op = Op("WeightedSum", "A", "B", "ScaleA", "ScaleB"),
-                         .data = {"A", "B"},
-                         .name = "WeightedSum.tcm",
-                         .by = {"WeightedSum"},
-                         .when = on_codes(Ewise::weighted_sum, "A", "B")};
-  runs_on_croutons_in_vtcm(form);
-
   // Where one operand is flat and the other is not, few channels would leave croutons nearly empty.
-  auto const beside_flat = [&](std::vector<Datum> const& data, Moves const& as, Cond when) {
-    VtcmForm other = form;
-    other.data = data;
-    other.operands = other.result = as;
-    other.when = form.when && when;
-    push_out(4020, other);
+  Cond const many = DIM("*", 3) >= 8;
+  struct {
+    std::vector<Datum> data;
+    Moves as;
+    Cond when;
+  } const mixed[] = {{{{"A", flats}, "B"}, croutons, many},
+                     {{"A", {"B", flats}}, croutons, many},
+                     {{"A", {"B", croutons}}, flats, !many},
+                     {{{"A", croutons}, "B"}, flats, !many},
+                     {{"A", "B"}, flats, ALWAYS}};
+  Tree const sum = Op("WeightedSum", "A", "B", "ScaleA", "ScaleB");
+  auto const form = [&](std::vector<Datum> const& data, Moves const& as, Cond const& when) {
+    return VtcmForm{.op = sum,
+                    .data = data,
+                    .name = "WeightedSum.tcm",
+                    .by = {"WeightedSum"},
+                    .operands = as,
+                    .when = on_codes(Ewise::weighted_sum, "A", "B") && when};
   };
-  beside_flat({{"A", flats}, "B"}, croutons, DIM("*", 3) >= 8);
-  beside_flat({"A", {"B", flats}}, croutons, DIM("*", 3) >= 8);
-  beside_flat({"A", {"B", croutons}}, flats, DIM("*", 3) < 8);
-  beside_flat({{"A", croutons}, "B"}, flats, DIM("*", 3) < 8);
-  beside_flat({"A", "B"}, flats, ALWAYS);
-  rule(4100, Op("WeightedSum.tcm", "A", "B", "ScaleA", "ScaleB"), ALWAYS, form.op);
+  runs_on_croutons_in_vtcm(form({"A", "B"}, croutons, ALWAYS));
+  for (auto const& [data, as, when] : mixed) push_out(4020, form(data, as, when));
+  rule(4100, Op("WeightedSum.tcm", "A", "B", "ScaleA", "ScaleB"), ALWAYS, sum);
 }
 
 // Behind a join, a product is of flat tensors.
@@ -111,18 +95,27 @@ void flat_products() {
 }  // namespace
 
 void elementwise_vtcm_rules() {
-  for (BinaryOp const& b : {BinaryOp{"Add", Ewise::add, {"addsub_op", 2}},
-                            {"Sub", Ewise::sub, {"addsub_op", 2}},
-                            {"Mul", Ewise::mul, {"mul_op", 2}},
-                            {"Maximum", Ewise::maximum, {"minimax_op", 2}},
-                            {"Minimum", Ewise::minimum, {"minimax_op", 2}}}) {
-    in_croutons(b);
-    in_flat_tensors(b);
+  BinaryOp const add = {"Add", Ewise::add, {"addsub_op", 2}}, sub = {"Sub", Ewise::sub, {"addsub_op", 2}},
+                 mul = {"Mul", Ewise::mul, {"mul_op", 2}},
+                 most = {"Maximum", Ewise::maximum, {"minimax_op", 2}},
+                 least = {"Minimum", Ewise::minimum, {"minimax_op", 2}};
+  sums_in_croutons(add);
+  for (BinaryOp const& b : {sub, mul, most, least}) others_in_croutons(b);
+  push_out_beside(4010, mul.form("", croutons), lookup_of("B", slice_of_constant("Slice")));
+
+  for (BinaryOp const& b : {most, least}) in_flat_tensors(b.form(".tcm", flats));
+  for (BinaryOp const& b : {add, sub, mul}) {
+    in_flat_tensors(b.form("", flats));
+    push_out(4020, b.form("", flats, {"A", {"B", croutons}}));
+    push_out(4020, b.form("", flats, {{"A", croutons}, "B"}));
   }
+  push_out_beside(4020, mul.form("", flats), LET("A", Op("Quantize", "Real")));
+  push_out_beside(4020, mul.form("", flats), lookup_of("B", Op("$Const")));
+
   weighted_sums();
   flat_products();
-  for (char const* const name : {"Sub", "Mul", "Maximum", "Minimum"})
-    rule(4100, Op(std::string(name) + ".tcm", "A", "B"), ALWAYS, Op(name, "A", "B"));
+  for (BinaryOp const& b : {sub, mul, most, least})
+    rule(4100, Op(b.form(".tcm", croutons).name, "A", "B"), ALWAYS, Op(b.name, "A", "B"));
 }
 
 }  // namespace rules

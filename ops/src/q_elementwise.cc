@@ -5,6 +5,7 @@
 #include "include/op_unit.h"
 #include "internal_includes/ewise_rows.h"
 #include "internal_includes/ewise_rules.h"
+#include "internal_includes/ewise_sums.h"
 #include "internal_includes/real_op.h"
 #include "kernels/elementwise.h"
 
@@ -44,8 +45,18 @@ int add(Operands const& x) {
   }
 }
 
-int multiply(Operands const& x, bool ties_up) {
-  switch (x.out.def().dtype) {
+// Whole runs, tiles and single elements are rounded differently, and stored networks rely on it.
+enum class Walk { runs, tiles, elements };
+enum class Rounding { half_up, half_down, cut_off };
+Rounding rounding_of(DType type, Walk by) {
+  if (type == DType::QUint8) return by == Walk::runs ? Rounding::half_up : Rounding::half_down;
+  return by == Walk::elements ? Rounding::cut_off : Rounding::half_up;
+}
+
+int multiply(Operands const& x, Walk by) {
+  DType const type = x.out.def().dtype;
+  Rounding const rounding = rounding_of(type, by);
+  switch (type) {
     case DType::QUint8:
       return run_by<ewise::ProductOfBytes>(x, [&](auto const& p) {
         kernels::elementwise_mul_u8 lane = {p.multiplier, p.centre, p.zero_a, p.zero_b, {p.offset, p.shift}};
@@ -54,7 +65,7 @@ int multiply(Operands const& x, bool ties_up) {
           int const middle = (INT16_MAX * p.middle + (1 << 14)) >> 15;
           lane.last = {int32_t(uint32_t(x.out.interface_offset()) + uint32_t(middle)), 0};
         }
-        lane.half = (1 << 14) - !ties_up;
+        lane.half = (1 << 14) - (rounding == Rounding::half_down);
         return lane;
       });
     case DType::QUInt16:
@@ -63,7 +74,7 @@ int multiply(Operands const& x, bool ties_up) {
       });
     default:
       return run_by<ewise::ProductOfSignedWords>(x, [&](auto const& p) {
-        return kernels::elementwise_mul_s16{p.multiplier, ties_up ? 1 << 30 : 0};
+        return kernels::elementwise_mul_s16{p.multiplier, rounding == Rounding::cut_off ? 0 : 1 << 30};
       });
   }
 }
@@ -105,8 +116,7 @@ using Param = cls::Int32;
 template <EwiseOper Oper, class Out, class A, class B>
 int elementwise_tile_impl(Out& out, A const& a, B const& b, Param const& param) {
   if constexpr (Oper == EwiseOper::sum) return add({out, a, b, param});
-  if constexpr (Oper == EwiseOper::product)
-    return multiply({out, a, b, param}, out.def().dtype != DType::QUint8);
+  if constexpr (Oper == EwiseOper::product) return multiply({out, a, b, param}, Walk::tiles);
   if constexpr (Oper == EwiseOper::extreme) return choose({out, a, b, param});
 }
 
@@ -114,7 +124,8 @@ int elementwise_tile_impl(Out& out, A const& a, B const& b, Param const& param) 
 template <EwiseOper Oper, class Out, class A, class B>
 int elementwise_flat_impl(Out& out, A const& a, B const& b, Param const& param) {
   bool const alike = same_extents(out, a) && same_extents(out, b);
-  if constexpr (Oper == EwiseOper::product) return multiply({out, a, b, param}, alike);
+  if constexpr (Oper == EwiseOper::product)
+    return multiply({out, a, b, param}, alike ? Walk::runs : Walk::elements);
   if (!alike) return add({out, a, b, param});
   ewise::SumOfBytes p;
   return record(param, p) ? weighted_sum(out, a, b, 1, p.subtracts ? -1 : 1) : status::error;
@@ -125,13 +136,13 @@ template <class Out, class A, class B>
 int elementwise_mul_crouton_impl(Out& out, A const& a, B const& b, Param const& param) {
   coords const size = view_of(out).size, channels = {1, 1, 1, size[3]};
   auto const fits = [&](Tensor const& t) { return view_of(t).size == size || view_of(t).size == channels; };
-  return multiply({out, a, b, param}, fits(a) && fits(b));
+  return multiply({out, a, b, param}, fits(a) && fits(b) ? Walk::runs : Walk::tiles);
 }
 
-// Products of signed words, cut off.
+// Products of signed words, one by one.
 template <EwiseOper Oper, class Out, class In>
 int elementwise_impl(Out& out, In const& a, In const& b, Param const& param) {
-  return multiply({out, a, b, param}, false);
+  return multiply({out, a, b, param}, Walk::elements);
 }
 
 // Real numbers, whatever the classes.

@@ -2,6 +2,7 @@
 // share.
 #include "include/log.h"
 #include "internal_includes/ewise_param.h"
+#include "internal_includes/ewise_sums.h"
 #include "kernels/lanes.h"
 
 using kernels::exponent_of, kernels::saturate, kernels::to_int, kernels::to_uint;

@@ -1,4 +1,4 @@
-// Square roots: of bytes through a table, of words in fixed point.
+// Square roots: of bytes through a table, of words one by one.
 #include "include/rule_families.h"
 #include "internal_includes/lookup_table.h"
 #include "internal_includes/real_op.h"
@@ -10,7 +10,7 @@ int sqrt_tablegen_impl(cls::QuantUint8& out, Tensor const& stepsize, Tensor cons
 
 static int sqrt_of_words(LayoutTensor& out, LayoutTensor const& in) {
   float const gain = out.interface_scale_recip() * std::sqrt(in.interface_scale());
-  kernels::sqrt_u16 const root(gain, in.interface_offset(), out.interface_offset());
+  kernels::sqrt_u16 const root = {gain, in.interface_offset(), out.interface_offset()};
   return same_extents(out, in) ? each_element(view_of(out), root, view_of(in)) : status::error;
 }
 template <class T> int sqrt_tile_impl_16b(T& out, T const& in) { return sqrt_of_words(out, in); }
