@@ -28,47 +28,67 @@ template <class F> float combined(float const* x, uint32_t n, float first, F f) 
   return first;
 }
 
-// Where a pixel has more channels than fit into a run, their exponentials are worked out twice.
+// The number with the largest share.
+struct Foremost {
+  float beta;
+  float least = beta < 0 ? INFINITY : -INFINITY;  // any other is before it
+  float operator()(float a, float b) const { return (beta < 0 ? a < b : a > b) ? a : b; }
+};
+
+// x becomes exp((x - first) * beta).
+void exponentials(float* x, uint32_t n, float first, float beta) {
+  for (uint32_t i = 0; i < n; ++i) x[i] = (x[i] - first) * beta;
+  kernels::run(kernels::exponential, n, x, x);
+}
+
+// Some pixels at once.
+void softmax_of_run(values const& out, values const& in, coords at, coords run, Foremost const& foremost) {
+  uint32_t const depth = run[3], n = run[2] * depth;
+  float x[run_length];
+  read_run(in, at, run, x);
+  for (float* pixel = x; pixel < x + n; pixel += depth) {
+    float const first = combined(pixel, depth, foremost.least, foremost);
+    for (uint32_t i = 0; i < depth; ++i) pixel[i] = (pixel[i] - first) * foremost.beta;
+  }
+  kernels::run(kernels::exponential, n, x, x);
+  for (float* pixel = x; pixel < x + n; pixel += depth) {
+    float const share = 1 / combined(pixel, depth, 0, std::plus<float>());
+    for (uint32_t i = 0; i < depth; ++i) pixel[i] *= share;
+  }
+  write_run(out, at, run, x);
+}
+
+// A pixel with more channels than fit into a run: its exponentials are worked out twice.
+void softmax_of_pixel(values const& out, values const& in, Foremost const& foremost) {
+  float x[run_length], first = foremost.least, sum = 0;
+  each_run(in.at.size, [&](coords at, coords run) {
+    read_run(in, at, run, x);
+    first = combined(x, run[3], first, foremost);
+  });
+  each_run(in.at.size, [&](coords at, coords run) {
+    read_run(in, at, run, x);
+    exponentials(x, run[3], first, foremost.beta);
+    sum = combined(x, run[3], sum, std::plus<float>());
+  });
+  each_run(in.at.size, [&](coords at, coords run) {
+    read_run(in, at, run, x);
+    exponentials(x, run[3], first, foremost.beta);
+    for (uint32_t i = 0; i < run[3]; ++i) x[i] *= 1 / sum;
+    write_run(out, at, run, x);
+  });
+}
+
 int softmax_in_reals(values const& out, values const& in, float beta) {
-  if (out.at.size != in.at.size) return status::error;
-  auto const [images, rows, columns, depth] = in.at.size;
-  bool const fits = depth <= run_length;
-  auto const foremost = [=](float a, float b) { return (beta < 0 ? a < b : a > b) ? a : b; };
-
-  auto const softmax = [&](coords at, coords run) {
-    float x[run_length], first[run_length], sum[run_length] = {};
-    std::fill_n(first, run[2], beta < 0 ? INFINITY : -INFINITY);  // of the largest share
-    auto const each_part = [&](auto f) {
-      for (at[3] = 0; at[3] < depth; at[3] += run_length) run[3] = std::min(run_length, depth - at[3]), f();
-    };
-    auto const each_pixel = [&](auto f) {
-      for (uint32_t p = 0; p < run[2]; ++p) f(x + p * run[3], p);
-    };
-    auto const exponentials = [&] {
-      if (!fits) read_run(in, at, run, x);
-      each_pixel([&](float* x, uint32_t p) {
-        for (uint32_t i = 0; i < run[3]; ++i) x[i] = (x[i] - first[p]) * beta;
-      });
-      kernels::run(kernels::exponential, run[2] * run[3], x, x);
-    };
-
-    each_part([&] {
-      read_run(in, at, run, x);
-      each_pixel([&](float* x, uint32_t p) { first[p] = combined(x, run[3], first[p], foremost); });
+  coords const size = in.at.size;
+  if (out.at.size != size) return status::error;
+  Foremost const foremost = {beta};
+  if (size[3] <= run_length)
+    each_run(size, [&](coords at, coords run) { softmax_of_run(out, in, at, run, foremost); });
+  else
+    kernels::each_coords({size[0], size[1], size[2], 1}, [&](coords at) {
+      coords const pixel = {1, 1, 1, size[3]};
+      softmax_of_pixel(part(out, at, pixel), part(in, at, pixel), foremost);
     });
-    each_part([&] {
-      exponentials();
-      each_pixel([&](float* x, uint32_t p) { sum[p] = combined(x, run[3], sum[p], std::plus<float>()); });
-    });
-    each_part([&] {
-      if (!fits) exponentials();
-      each_pixel([&](float* x, uint32_t p) {
-        for (uint32_t i = 0; i < run[3]; ++i) x[i] *= 1 / sum[p];
-      });
-      write_run(out, at, run, x);
-    });
-  };
-  each_run({images, rows, columns, 1}, softmax, fits ? run_length / std::max(depth, 1u) : 1);
   return 0;
 }
 
