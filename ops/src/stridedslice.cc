@@ -164,14 +164,16 @@ Cond starts_anywhere() {
   return on_every_axis([](int i) { return CONST_INT("Begin", i) >= 0; });
 }
 
-// Every element of a slice of a slice is an element of the input.
+// Every element of a slice of a slice is an element of the input. A step beyond 32 bits has only a first one.
 OpRef merged(Replacement& r, OpDef const& as, OpRef in, OpRef begin, OpRef stride, OpRef begin2,
              OpRef stride2) {
   Ranges ranges;
   for (int i = 0; i < 4; ++i) {
-    int32_t const inner = r.known_int(stride, i), step = r.known_int(stride2, i) * inner;
-    int32_t const first = r.known_int(begin, i) + r.known_int(begin2, i) * inner;
-    ranges[i] = {first, first + int32_t(as.output.max_sizes[i]) * step, step};
+    auto const clamped = [](int64_t x) { return kernels::saturate<int32_t>(x); };
+    int64_t const inner = r.known_int(stride, i), count = as.output.max_sizes[i];
+    int32_t const first = clamped(r.known_int(begin, i) + r.known_int(begin2, i) * inner);
+    int32_t const step = clamped(r.known_int(stride2, i) * inner);
+    ranges[i] = {first, clamped(first + count * step), step};
   }
   return strided_slice(r, as, in, ranges);
 }

@@ -160,12 +160,12 @@ bool is_all_of(Context c, OpRef x, QuickShape const& start, QuickShape const& si
 }
 
 // What a "SlicePad_shape" reads of its input, behind `before` elements of padding. Nothing where it is all
-// padding, which is sound within an image.
+// padding.
 std::optional<Window> window_read(Context c, Window whole, QuickShape const& before) {
   auto const& extents = c.outdef(whole.node).max_sizes;
   for (uint32_t d = 0; d < whole.size.rank; ++d) {
     if (whole.start.dims[d] >= extents[d]) {
-      if (d == 0 || d > 3) log_line("tarsine/src/concat_opt:702:slice shape outside of input");
+      if (d > 3) log_line("tarsine/src/concat_opt:702:slice shape outside of input");
       return {};
     }
     if (whole.size.dims[d] <= before.dims[d]) return {};

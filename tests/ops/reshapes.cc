@@ -69,6 +69,19 @@ TEST(StridedSlices, TakeTheElementsOfTheirRanges) {
   }
 }
 
+TEST(StridedSlices, OfSlicesMayHaveAnyStep) {
+  CheckedNetwork n;
+  coords const one = {1, 1, 1, 1};
+  Node const x = n.inputs({{{1, 1, 1, 8}, floats}})[0];
+  auto const first_from = [&](Node const& from, float begin) {
+    Node const ranges = n.constant(Node{0, {1, 1, 1, 3}, integers, {begin, float(from.size[3]), 100000}});
+    return n.node("TKA_StridedSlice", {from.id, ranges.id}, one, floats, [&](coords) {
+      return from.at({0, 0, 0, uint32_t(begin)});
+    });
+  };
+  n.expect_results({first_from(first_from(x, 5), 0)});
+}
+
 TEST(LookUps, TakeWhatTheIndicesName) {
   auto const indices = constant({1, 1, 1, 3}, integers, {3, 0, 3});
   uint32_t const chosen[] = {3, 0, 3};
@@ -198,7 +211,7 @@ TEST(Reshapes, RefuseOperandsThatDoNotFit) {
     EXPECT_TRUE(refuses("TKA_Pad", type, pads(100, 0), small));
     EXPECT_TRUE(refuses("TKA_Pad", type, pads(9, 1), {1, 17, 8, 1}));
     EXPECT_TRUE(refuses("TKA_Pad", type, pads(8, 2), {1, 16, 8, 1}));
-    EXPECT_TRUE(refuses("TKA_StridedSlice", type, ranges({0, 1, 0}), small));
+    EXPECT_TRUE(refuses("TKA_StridedSlice", type, ranges({0, 1, 0}), {1, 1, 1, 1}));
     EXPECT_TRUE(refuses("TKA_StridedSlice", type, ranges({1, 2, 1}), {1, 1, 1, 1}));
     EXPECT_TRUE(refuses("TKA_Tile", type, tiles({1, 1, 1, 1, 2}), {1, 8, 8, 2}));
     EXPECT_TRUE(refuses("TKA_Tile", type, tiles({INT32_MAX}), {1, 8, 8, 2}));

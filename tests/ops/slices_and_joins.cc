@@ -308,7 +308,7 @@ TEST(SlicesAndJoins, JoinsThatMakeNoSenseAreLeftAlone) {
       {part(join(number(4), 16)), "tarsine/src/concat_opt:271:bad concat_dim=4 for rank=4 concat\n"},
       {part(join(number(1), 15)), "input sizes on dim 1 add up to 16, output size is 15\n"},
       {window(join(number(1), 16), {}, {0, 16, 0, 0}, {1, 4, 8, 32}), ""},  // all padding
-      {part(join(number(1), 16), 1), "tarsine/src/concat_opt:702:slice shape outside of input\n"},
+      {part(join(number(1), 16), 1), ""},                                   // an image of it
       {of_rank(3), "tarsine/src/concat_opt:433:slice operation applied to concat of different rank\n"},
       {of_rank(8), ""},
   };
