@@ -3,7 +3,7 @@
 
 #include "include/op_unit.h"
 #include "include/random.h"
-#include "include/rule.h"
+#include "include/rule_shapes.h"
 
 using cls::Int32, cls::PlainFloat;
 
@@ -136,6 +136,7 @@ void extract_glimpse_rules() {
   Tree const flat = through("ForceFormat_Flat", "In");
   rule(1000, Op("TKA_ExtractGlimpse", "In", "Offset", "Glimpses", others), ALWAYS,
        Op("ExtractGlimpse", flat, "Glimpses", "Offset", others));
+  fixed_encoding({"ExtractGlimpse"});  // it may fill with a code
 }
 
 }  // namespace rules

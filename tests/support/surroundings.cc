@@ -27,7 +27,7 @@ float within(Format const& f, float x) {
 // Another encoding with steps half as long, whose ends lie within those of `f`: so it makes no difference
 // whether a result is first made in `f`, but for rounding. Where `f` begins at 0 it goes below, and what has
 // served as a clamp must not get lost.
-Format of_join(Format f) {
+Format finer(Format f) {
   if (!has(f, {DType::QUint8, DType::QUInt16})) return f;
   int32_t const most = int32_t(codes_of(f.type).most), zero = f.codes.offset;
   int32_t const other = zero == 0 ? most / 4 : zero <= most / 2 ? zero + zero / 2 : zero - (most - zero) / 2;
@@ -81,7 +81,7 @@ class Trial {
     for (Operand const& x : c.operands)
       if (comes_from_outside(x)) inputs.push_back({size_outside(x.node.size), x.node.format, x.low, x.high});
     if (place == Place::before_join)
-      for (OpCase::Result const& r : c.results) inputs.push_back({r.size, of_join(r.format)});
+      for (OpCase::Result const& r : c.results) inputs.push_back({r.size, finer(r.format)});
     if (!inputs.empty()) inputs_ = n_.inputs(inputs);
     for (Operand const& x : c.operands) operands_.push_back(operand(x));
     make_results();
@@ -156,19 +156,32 @@ class Trial {
     std::vector<uint32_t> ids;
     for (Node const& x : operands_) ids.push_back(x.id);
     for (OpCase::Result const& r : case_.results)
-      outputs.push_back(
-          {r.size, r.format, [&](coords c) { return within(r.format, r.plain(operands_, c)); }});
+      outputs.push_back({r.size, r.format, [&](coords c) {
+                           float const x = r.plain(operands_, c), stored = within(r.format, x);
+                           cuts_off_ |= x < stored;
+                           return stored;
+                         }});
     for (Node const& x : n_.nodes(case_.op, ids, outputs)) {
       results_.push_back(place_ == Place::vtcm          ? through_vtcm(x)
                          : place_ == Place::before_join ? joined(x)
+                         : place_ == Place::reshaped    ? reshaped(x)
                                                         : x);
       results_.back().tolerance = tolerance_of(results_.back().format, x.format);
     }
   }
-  Node joined(Node const& x) {
-    Node all = n_.join(1, inputs_[next_input_++], x);
-    for (float& value : all.values) value = within(all.format, value);
-    return all;
+  Node joined(Node const& x) { return clamped(n_.join(1, inputs_[next_input_++], x)); }
+  Node reshaped(Node const& x) {
+    size_t next = 0;
+    auto const in_order = [&](coords) { return x.values[next++]; };
+    coords const all_rows = {1, x.size[0] * x.size[1], x.size[2], x.size[3]};
+    Format to = finer(x.format);
+    // Numbers that only the encoding has cut off, and no clamp, may come back in another one.
+    if (cuts_off_ && x.format.codes.offset == 0) to.codes.offset = 0;
+    return clamped(n_.node("TKA_Reshape", {x.id}, all_rows, to, in_order));
+  }
+  static Node clamped(Node x) {
+    for (float& value : x.values) value = within(x.format, value);
+    return x;
   }
   // Each format rounds on the way.
   float tolerance_of(Format const& result, Format const& op) const {
@@ -182,6 +195,7 @@ class Trial {
   CheckedNetwork n_;
   std::vector<Node> inputs_, operands_, results_;
   size_t next_input_ = 0;
+  bool cuts_off_ = false;  // whether a result lies below what its format holds
 };
 
 }  // namespace
@@ -193,6 +207,7 @@ std::string name_of(Place p) {
                                           "behind a slice",
                                           "with its data and results in fast memory",
                                           "in front of a join of another encoding",
+                                          "in front of a reshape into another encoding",
                                           "of constants"};
   return names[size_t(p)];
 }

@@ -34,12 +34,13 @@ enum class Place {
   behind_slice,  // its data are a part of something larger
   vtcm,          // its data come out of fast memory, and its results are wanted there
   before_join,   // its results are joined with others, in another encoding
+  reshaped,      // its results are reshaped into another encoding
   folded         // all its operands are constants
 };
 std::string name_of(Place);
 inline constexpr Place everywhere[] = {Place::alone,        Place::croutons, Place::behind_pad,
                                        Place::behind_slice, Place::vtcm,     Place::before_join,
-                                       Place::folded};
+                                       Place::reshaped,     Place::folded};
 
 struct Operand {
   enum Kind { data, constant, scalar, shape };
