@@ -5,6 +5,7 @@
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
 #include "internal_includes/real_matrix.h"
+#include "kernels/code_product.h"
 
 using namespace cls;
 
@@ -32,21 +33,59 @@ int multiply(Tensor& out, Tensor const& in, Tensor const& weights, std::optional
   return 0;
 }
 
+// f(matrix of out, of a, of b) for all products of a batch. One matrix of b may serve for a whole axis.
+template <class F> int each_product(values const& out, values const& a, values b, F f) {
+  coords const to = out.at.size, rows = a.at.size, columns = b.at.size;
+  auto const serves = [&](int axis) { return columns[axis] == 1 || columns[axis] == rows[axis]; };
+  if (to != coords{rows[0], rows[1], rows[2], columns[3]} || columns[2] != rows[3] || !serves(0) ||
+      !serves(1))
+    return status::bad_shapes;
+  b.at = repeated(b.at, {rows[0], rows[1], columns[2], columns[3]});
+  each_matrix(rows, [&](uint32_t i, uint32_t h) {
+    auto const matrix = [=](values const& v) {
+      return part(v, {i, h, 0, 0}, {1, 1, v.at.size[2], v.at.size[3]});
+    };
+    f(matrix(out), matrix(a), matrix(b));
+  });
+  return 0;
+}
+
+// Of one type, in flat tensors.
+template <class Code> int multiply_codes(values const& out, values const& a, values const& b) {
+  auto const step = [](values const& v, int axis) {
+    return int32_t(v.at.every[axis]) * ptrdiff_t(v.at.order.step[axis]);
+  };
+  auto const matrix = [=](values const& v) {
+    return kernels::code_matrix<Code>{v.at.at<Code const>({}), step(v, 2), step(v, 3), v.codes->get_offset()};
+  };
+  return each_product(out, a, b, [=](values const& to, values const& rows, values const& columns) {
+    uint32_t const length = rows.at.size[3];
+    if (sizeof(Code) == 1 && length > kernels::longest_rows_of_bytes)
+      return multiply_real(to, rows, {.weights = columns});
+    kernels::multiply_codes(to.at.at<Code>({}), step(to, 2), matrix(rows), matrix(columns),
+                            {to.at.size[2], length, to.at.size[3]},
+                            a.codes->get_scale() * b.codes->get_scale() / out.codes->get_scale(),
+                            out.codes->get_offset());
+  });
+}
+
 }  // namespace
 
 template <class T> int batch_matmul(T& out, T const& a, T const& b) {
-  coords const to = view_of(out).size, rows = view_of(a).size, weights = view_of(b).size;
-  if (to != coords{rows[0], rows[1], rows[2], weights[3]} ||
-      weights != coords{rows[0], rows[1], rows[3], to[3]})
-    return status::bad_shapes;
-  auto const matrix = [](Tensor const& t, uint32_t image, uint32_t row) {
-    coords const size = view_of(t).size;
-    return part(t, {image, row, 0, 0}, {1, 1, size[2], size[3]});
-  };
-  each_matrix(rows, [&](uint32_t i, uint32_t h) {
-    multiply_real(matrix(out, i, h), matrix(a, i, h), {.weights = matrix(b, i, h)});
+  return each_product(out, a, b, [](values const& to, values const& rows, values const& columns) {
+    multiply_real(to, rows, {.weights = columns});
   });
-  return 0;
+}
+
+template <class T> int batch_matmul_codes(T& out, T const& a, T const& b) {
+  return multiply_codes<ElementOf<T>>(out, a, b);
+}
+// The matrices of b lie with their columns as rows.
+template <class T> int batch_matmul_codes_adj_b(T& out, T const& a, T const& b) {
+  values columns = b;
+  std::swap(columns.at.size[2], columns.at.size[3]);
+  std::swap(columns.at.order.step[2], columns.at.order.step[3]);
+  return multiply_codes<ElementOf<T>>(out, a, columns);
 }
 
 template <class T> int matmul_impl(T& out, T const& in, T const& weights) {
@@ -72,6 +111,10 @@ template <class T> int matmul_bias_impl(T& out, T const& in, T const& weights, T
 void matmul_ops() {
   op<batch_matmul<Tensor>>("Batch_MatMul");
   op<batch_matmul<PlainFloat>>("Batch_MatMul", SNAIL);
+  each_class<QuantUint8, QuantUint16>([]<class T>() {
+    op<batch_matmul_codes<T>>("Batch_MatMul", SNAIL, uses_zel);
+    op<batch_matmul_codes_adj_b<T>>("Batch_MatMul_adj_B", DEFAULT, uses_zel);
+  });
   op<matmul_impl<Tensor>>("MatMul");
   op<matmul_impl<PlainFloat>>("MatMul", SNAIL);
   op<matmul_bias_impl<Tensor>>("MatMul_bias");
@@ -92,24 +135,29 @@ Cond half_floats(char const* a, char const* b) {
   return DTYPE(a) == Float16 && DTYPE(b) == Float16 && DTYPE("*") == Float16;
 }
 
-// A product of two tensors becomes fully connected layers, one for each matrix of some rows and columns. Both
-// operands have what is summed along their depth.
+// Products of two tensors. A matrix that is known beforehand, and the same for all rows, makes a fully
+// connected layer.
 void products_of_tensors() {
   Tree const named = Op("TKA_MatMul", "A", "B", "adj_A", "adj_B");
-  for (int const adjoint : {0, 1}) {
+  for (int const adjoint : {0, 1})
     rule(500, named, CONST_INT("adj_A", 0) == adjoint,
          Op("Batch_MatMul.A", adjoint ? transposed("A") : Tree("A"), "B", "adj_B"));
-    rule(501, Op("Batch_MatMul.A", "A", "B", "adj_B"), CONST_INT("adj_B", 0) == adjoint,
-         Op("Batch_MatMul.B", "A", adjoint ? Tree("B") : transposed("B")));
+
+  Tree const product = Op("Batch_MatMul.A", "A", "B", "adj_B"),
+             by_constant = Op("Batch_MatMul.A", "A", constant("B"), "adj_B");
+  Tree const a = through("ForceFormat_Flat", "A"), b = through("ForceFormat_Flat", "B");
+  Cond const codes = has_unsigned_codes("*") && DTYPE("A") == DTYPE("*") && DTYPE("B") == DTYPE("*"),
+             one_for_all = DIM("B", 0) == 1 && DIM("B", 1) == 1;
+  for (int const adjoint : {0, 1}) {
+    Cond const is_meant = CONST_INT("adj_B", 0) == adjoint;
+    Size const outputs = DIM("B", adjoint ? 2 : 3);
+    Tree const no_bias = shaped(gen_Shape(1, 1, 1, outputs),
+                                encoded(QInt32, 0, 1.0f, Op("Nop", gen_ConstArr_i32(0, outputs))));
+    rule(501, product, is_meant, Op("Batch_MatMul", "A", adjoint ? transposed("B") : Tree("B")));
+    rule(501, product, is_meant && codes, Op(adjoint ? "Batch_MatMul_adj_B" : "Batch_MatMul", a, b));
+    rule(501, by_constant, is_meant && one_for_all && DTYPE("B") != QUInt16,
+         Op("TKA_FullyConnected", "A", adjoint ? Tree("B") : transposed("B"), no_bias));
   }
-  // One matrix may serve a whole batch.
-  Tree const product = Op("Batch_MatMul.B", "A", "B");
-  for (int const axis : {0, 1}) split(502 + axis, product, axis, 1, {"A", "B"});
-  split(504, product, 2, 32, {"A"}, !half_floats("A", "B"));
-  split(505, product, 3, 1024, {{"B", CHANGEDIM_SLICE("B", "I", 2)}}, !half_floats("A", "B"));
-  Tree const no_bias = shaped(gen_Shape(1, 1, 1, DIM("B", 2)),
-                              encoded(QInt32, 0, 1.0f, Op("Nop", gen_ConstArr_i32(0, DIM("B", 2)))));
-  rule(506, product, ALWAYS, Op("TKA_FullyConnected", "A", "B", no_bias));
 }
 
 // Rows as long as those of the weights.
@@ -121,6 +169,36 @@ QuickShape fc_input_shape(Replacement& r, OpDef const&, OpRef x, OpRef weights) 
   if (length == 0 || elements % length != 0 || elements / length > UINT32_MAX)
     throw std::runtime_error("a fully connected layer has other weights than inputs");
   return {4, {1, 1, uint32_t(elements / length), length}};
+}
+
+// A layer is a convolution of one pixel.
+void convolutions_of_rows() {
+  Tree const rows = Op("MatMul_bias", "Input", "Weights", "Bias");
+  Tree const as_convolution = Op("ConvLayer_valid", "Input", transposed("Weights"), gen_Shape(1, 1, 1, 1),
+                                 "Bias", gen_ConstArr_f32(1.0f, DIM("*", 3)));
+  constexpr uint32_t most_half_floats = 4194304;
+  split(1002, rows, 3, 32, {{"Weights", CHANGEDIM_SLICE("Weights", "I", 2)}, "Bias"},
+        half_floats("Input", "Weights") && DIM("Weights", 2) * DIM("Weights", 3) > most_half_floats);
+  Cond const floats = DTYPE("Input") == Float32 && DTYPE("Weights") == Float32 && DTYPE("*") == Float32;
+  rule(1003, rows, floats || half_floats("Input", "Weights"), as_convolution);
+  // A single row of pixels leaves most of each block empty. So many rows of the matrix fill them: those of
+  // the image that they become are as many as those of a block.
+  Size const n = DIM("Input", 2), length = DIM("Input", 3);
+  Size const height = IF(OPTION(&optim_config::disable_tall_croutons), 2, 8),
+             width = (n + height - 1) / height;
+  Tree const whole = gen_Shape(1, 1, height * width, length), none = gen_Shape(0, 0, 0, 0);
+  Tree const filled_up =
+      SELECT(n % height == 0, "Input", typed("Input", shaped(whole, Op("Pad_shape", "Input", none, whole))));
+  Tree const image = typed("Input", shaped(gen_Shape(1, height, width, length), Op("Reshape.fc", filled_up)));
+  Tree const pixels = shaped(gen_Shape(1, height, width, DIM("*", 3)), with(as_convolution, "Input", image));
+  Tree const all_rows = shaped(gen_Shape(1, 1, height * width, DIM("*", 3)), Op("Reshape", pixels));
+  constexpr uint32_t columns = 8;  // of a block
+  Cond const codes = DTYPE("Input") == DTYPE("*") && has_unsigned_codes("*") && DTYPE("Weights") == QUint8 &&
+                     fits_vtcm({{"Input", croutons, {1, 1, MIN(n, columns), length}}}, 2);
+  rule(1003, rows, codes && n <= columns, as_convolution, when_short_conv);
+  rule(1003, rows, codes && n > columns,
+       SELECT(n % height == 0, Op("Reshape", pixels), Op("Slice_shape", all_rows, none, gen_ShapeOf("*"))),
+       when_short_conv);
 }
 
 void fully_connected() {
@@ -150,19 +228,6 @@ void fully_connected() {
     rule(1002, Op(done, "Activations", constants), ALWAYS, Op(name, "Activations", constants));
   }
 
-  Tree const rows = Op("MatMul_bias", "Input", "Weights", "Bias");
-  Tree const as_convolution = Op("ConvLayer_valid", "Input", transposed("Weights"), gen_Shape(1, 1, 1, 1),
-                                 "Bias", gen_ConstArr_f32(1.0f, DIM("*", 3)));
-  constexpr uint32_t most_half_floats = 4194304;
-  split(1002, rows, 3, 32, {{"Weights", CHANGEDIM_SLICE("Weights", "I", 2)}, "Bias"},
-        half_floats("Input", "Weights") && DIM("Weights", 2) * DIM("Weights", 3) > most_half_floats);
-  Cond const floats = DTYPE("Input") == Float32 && DTYPE("Weights") == Float32 && DTYPE("*") == Float32;
-  rule(1003, rows, floats || half_floats("Input", "Weights"), as_convolution);
-  rule(1003, rows,
-       DTYPE("Input") == DTYPE("*") && has_unsigned_codes("*") && DTYPE("Weights") == QUint8 &&
-           fits_vtcm({{"Input"}}, 2),
-       as_convolution, when_short_conv);
-
   Tree const fine_bias = shaped(
       "Bias", encoded(QInt32, 0, STEPSIZE("Activations") * STEPSIZE("Weights"), Op("Requantize", "Bias")));
   rule(1009, product, DTYPE("Bias") == QUint8, Op("MatMul_bias", "Activations", "Weights", fine_bias));
@@ -172,6 +237,8 @@ void fully_connected() {
 void reshapes_of_inputs() {
   Tree const reshape = Op("Reshape.fc", "In");
   rule(1004, reshape, same_shape("In", "*"), "In");
+  for (char const* const name : {"Reshape", "Reshape.fc"})
+    rule(1004, Op("Reshape.fc", LET("Before", Op(name, "In"))), SAME_ENCODING("Before", "In"), reshape);
   rule(1010, reshape,
        DIM("In", 3) == DIM("*", 3) && DIM("In", 2) == 1 && DIM("In", 1) == 1 && DIM("*", 1) == 1 &&
            DIM("In", 0) != 1 && DIM("*", 2) != 1,
@@ -189,6 +256,7 @@ void reshapes_of_inputs() {
 void matmul_rules() {
   products_of_tensors();
   fully_connected();
+  convolutions_of_rows();
   reshapes_of_inputs();
 }
 

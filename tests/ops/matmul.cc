@@ -41,6 +41,8 @@ TEST(MatrixProducts, FullyConnectedLayersAreRightEverywhere) {
     for (Sizes const& s : {Sizes{{1, 1, 3, 40}, 3, 40, 33},
                            {{1, 3, 5, 8}, 1, 120, 10},
                            {{5, 1, 1, 12}, 5, 12, 300},
+                           {{1, 1, 19, 40}, 19, 40, 33},
+                           {{2, 4, 3, 40}, 24, 40, 10},
                            {{1, 1, 2, 18}, 2, 18, 7}})
       expect_right_everywhere(
           {"TKA_FullyConnected",
@@ -88,12 +90,17 @@ OpCase product(coords out, uint32_t length, Format in, Format to, bool adj_a, bo
 }
 
 TEST(MatrixProducts, OfTwoTensorsAreRightEverywhere) {
-  for (auto const& [in, out, tolerance] : {std::tuple(floats, floats, 4.0f), {finer_bytes, sums, 1.0f}})
+  for (auto const& [in, out, tolerance] :
+       {std::tuple(floats, floats, 4.0f), {finer_bytes, sums, 1.0f}, {finer_words, long_sums, 1.0f}})
     for (bool const adj_a : {false, true})
       for (bool const adj_b : {false, true})
         for (bool const shared : {false, true}) {
           OpCase c = product({2, 3, 35, 40}, 16, in, out, adj_a, adj_b, shared);
           c.details.tolerance = tolerance;
+          expect_right_everywhere(c);
+          if (!shared) continue;
+          c.operands[1].kind = Operand::constant;
+          c.details.tolerance = std::max(tolerance, 24.0f * (in.type == DType::QUInt16));  // a layer
           expect_right_everywhere(c);
         }
   OpCase in_sums = product({1, 2, 22, 298}, 8, bytes, sums, false, true);
