@@ -78,6 +78,12 @@ static bool inputs_fill(Context c, OpRef join) {
   return length == op.output.max_sizes[axis];
 }
 
+// A join that has one tensor several times over is made of few pieces, but would be written in many.
+static bool repeats_inputs(Context c, OpRef join) {
+  auto const& inputs = c.opdef(join).inputs;
+  return std::adjacent_find(inputs.begin() + 1, inputs.end()) != inputs.end();
+}
+
 void output_rules() {
   // One op for each result.
   Tree const result = Op("*Output", INPUT("*", START("I")), gen_Shape(0, 0, 0, START("I")));
@@ -92,7 +98,8 @@ void output_rules() {
   Tree const piece =
       Op("*OutputSlice", INPUT("Join", START("I")), offset_into_concat("I", "Join", "offset"), "insel");
   rule(5000, Op("*OutputSlice", joined, "offset", "insel"),
-       CONST_INT("Axis", 0) >= 0 && CONST_INT("Axis", 0) < 3 && PRED(inputs_fill, "Join"),
+       CONST_INT("Axis", 0) >= 0 && CONST_INT("Axis", 0) < 3 && PRED(inputs_fill, "Join") &&
+           !PRED(repeats_inputs, "Join"),
        OP_ITER(Op("$"), "I", 1, N_INPUTS("Join"), piece));
 
   // Results in fast memory are read there.

@@ -129,6 +129,12 @@ TEST(Tiles, RepeatTheImage) {
                              {{{1, 8, 5, 21}, f, plain}}});
     expect_right_everywhere({"Broadcast", {data({1, 4, 1, 7}, f)}, {{{2, 4, 6, 7}, f, plain}}});
   }
+  // One pixel for a whole image, which leaves the graph.
+  OpCase const all_over = {"TKA_Tile",
+                           {data({1, 1, 1, 7}, bytes), constant({1, 1, 1, 4}, integers, {1, 60, 50, 1})},
+                           {{{1, 60, 50, 7}, bytes, plain}}};
+  expect_right_everywhere(all_over);
+  EXPECT_LE(ops_made(all_over, Place::alone).size(), 10);
 }
 
 TEST(MirrorPads, RepeatTheEdge) {
