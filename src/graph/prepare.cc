@@ -48,6 +48,7 @@ class Preparation {
   // The first half.
   GraphStatus do_prepare1();
   void choose_vtcm_size();
+  void choose_croutons();
   GraphStatus preprocess_failed(GraphStatus);
   GraphStatus optimize_definitions();
   void show_definitions(std::string const& drawing, char const* listing);
@@ -120,6 +121,7 @@ GraphStatus Preparation::do_prepare1() {
   GraphStatus const removed = graph_.remove_dead_code(true);
   show_definitions(options_.graphviz_before, "_unoptimized.txt");
   if (failed(removed)) return preprocess_failed(removed);
+  choose_croutons();
   if (GraphStatus const status = graph_.order_nodes(false); failed(status)) return preprocess_failed(status);
 
   vtcm_ = VtcmCacheInstance(graph_.vtcm);
@@ -154,6 +156,22 @@ void Preparation::choose_vtcm_size() {
     log_line("tarsine/src/graph:386:required TCM size %d too big for hardware (only %zd MB available)\n",
              int(options_.vtcm_mb), size_t(hardware_mb));
   if (options_.vtcm_mb == 0 || options_.vtcm_mb > hardware_mb) options_.vtcm_mb = hardware_mb;
+}
+
+// Tall croutons hold 8 rows of 8 columns, wide ones 2 rows of 32. So where all images are long rows, as those
+// of sound are, tall ones would stay empty but for an eighth. Signed bytes have no others.
+void Preparation::choose_croutons() {
+  if (!options_.disable_wide_croutons || options_.disable_tall_croutons) return;
+  constexpr uint32_t rows_of_wide = 2, columns_of_tall = 8;
+  bool has_long_rows = false;
+  for (auto const& [id, entry] : graph_.opdefs) {
+    if (!entry.def || entry.def->has(opdef_flag_const) || entry.def->output.rank != 4) continue;
+    OutputDef const& image = entry.def->output;
+    if (image.max_sizes[1] > rows_of_wide || image.dtype == DType::QInt8) return;
+    has_long_rows |= image.dtype == DType::QUint8 && image.max_sizes[2] > columns_of_tall;
+  }
+  options_.disable_wide_croutons = !has_long_rows;
+  options_.disable_tall_croutons = has_long_rows;
 }
 
 GraphStatus Preparation::preprocess_failed(GraphStatus status) {
