@@ -39,12 +39,12 @@ void lstm_fail_ops();
 void quantize_for_test_ops();
 // ---- Convolutions
 void conv_lowering_ops();
-void conv_float_ops();
 void conv_ops();
 void conv_layer_ops();
 void conv_constant_ops();
 void conv_input_ops();
 void depthwise_conv_ops();
+void conv_float_ops();
 // ---- Matrix products
 void matmul_ops();
 void matmul_opt_ops();
@@ -132,11 +132,11 @@ void proposal_rules();
 void extract_glimpse_rules();
 // ---- Convolutions
 void conv_lowering_rules();
-void conv_float_rules();
 void conv_piece_rules();
 void conv_layer_rules();
 void conv_fast_rules();
 void depthwise_conv_rules();
+void conv_float_rules();
 // ---- Matrix products
 void matmul_rules();
 void matmul_opt_rules();
@@ -228,13 +228,13 @@ inline constexpr OpUnit op_units[] = {
     {quantize_for_test_ops, nullptr},
     // ---- Convolutions
     {conv_lowering_ops, rules::conv_lowering_rules},
-    {conv_float_ops, rules::conv_float_rules},
     {conv_ops, rules::conv_piece_rules},
     {conv_layer_ops, rules::conv_layer_rules},
     {nullptr, rules::conv_fast_rules},
     {conv_constant_ops, nullptr},
     {conv_input_ops, nullptr},
     {depthwise_conv_ops, rules::depthwise_conv_rules},
+    {conv_float_ops, rules::conv_float_rules},
     // ---- Matrix products
     {matmul_ops, rules::matmul_rules},
     {matmul_opt_ops, rules::matmul_opt_rules},

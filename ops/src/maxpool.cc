@@ -20,9 +20,11 @@ bool fits(Tensor const& out, Tensor const& in, window const& k) {
   return k.stride_h >= 1 && k.stride_w >= 1 && to[0] <= from[0] && to[3] <= from[3];
 }
 
+// As an object, which the compiler sees through, unlike a pointer.
+constexpr auto larger = [](float a, float b) { return kernels::maximum_of(a, b); };
+
 int in_reals(values const& out, values const& in, window const& k) {
-  pool_in_reals(out, in, k, -std::numeric_limits<float>::max(), kernels::maximum_of,
-                [](float x, uint32_t) { return x; });
+  pool_in_reals(out, in, k, -std::numeric_limits<float>::max(), larger, [](float x, uint32_t) { return x; });
   return 0;
 }
 

@@ -28,6 +28,10 @@ static Tree renamed(Tree op, std::string_view name) {
   return op;
 }
 
+// From this priority on, ops are cut so that pieces fit into VTCM. Floats stay in main memory: there, pieces
+// would only bring copies.
+constexpr int first_cut_for_room = 2000;
+
 void split(int priority, Tree op, int axis, Size size, std::vector<Cut> cuts, Cond when,
            std::string_view name_of_pieces) {
   Tree piece = name_of_pieces.empty() ? op : renamed(op, name_of_pieces);
@@ -35,6 +39,7 @@ void split(int priority, Tree op, int axis, Size size, std::vector<Cut> cuts, Co
     piece = with(piece, x, own ? *own : SELECT(DIM(x, axis) <= 1, x, TYPICAL_SLICE(x, "I")));
   // What the result is made of is not repeated: an op that lacks most of it is left whole, and fails.
   if (!cuts.empty() && !cuts[0].piece) when = DIM(cuts[0].operand, axis) != 1 && when;
+  if (priority >= first_cut_for_room) when = DTYPE("*") != DType::Float32 && when;
   rule(priority, op, DIM("*", axis) > size && when, AUTOSPLIT(axis, "I", size, piece));
 }
 

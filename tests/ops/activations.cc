@@ -275,8 +275,10 @@ TEST(ActivationRules, CutLargeTensors) {
     Trees parameters;
     DType type;
     size_t pieces;  // of 2 images, 3 bands of rows and 2 of channels
-  } const cases[] = {
-      {"TableLookup", {"p"}, QUint8, 12}, {"ReluMinMax", {"p", "p"}, Float32, 12}, {"Relu", {}, Float32, 6}};
+  } const cases[] = {{"TableLookup", {"p"}, QUint8, 12},
+                     {"ReluMinMax", {"p", "p"}, Float16, 12},
+                     {"Relu", {}, Float16, 6},
+                     {"Relu", {}, Float32, 1}};  // which stays in main memory
   for (auto const& c : cases) {
     OutputDef const image = test::Ops::def({2, 20, 4, 300}, c.type);
     test::Rewriting rewritten({table_lookup_rules, relu_rules});

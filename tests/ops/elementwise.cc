@@ -113,7 +113,7 @@ TEST(Elementwise, WeightedSumsAndMasksAreRightEverywhere) {
     n.expect_results({n.node("TKA_ElementWiseMultiply", {b.id, a.id}, picture, f,
                              [&](coords c) { return b.at(c) * a.at(c); })},
                      f.type == DType::Float32 ? 0 : f.codes.scale);
-    EXPECT_EQ(std::ranges::count(ops_of(n.client.graph()), "MaskingMul"), 3);
+    EXPECT_EQ(std::ranges::count(ops_of(n.client.graph()), "MaskingMul"), f.type == DType::Float32 ? 1 : 3);
   }
 }
 
