@@ -56,6 +56,7 @@ Crate::recposn Crate::add_record_slot(size_t size, size_t alignment) {
       chunks_.push_back(std::move(free_.back()));
       free_.pop_back();
     } else {
+      free_.reserve(free_.size() + chunks_.size() + 1);  // clear() must not fail for lack of memory
       chunks_.push_back(std::make_unique<chunk>(std::max(need, smallest_chunk)));
     }
   }

@@ -1,12 +1,15 @@
-// A run takes no memory from the heap, on any of its threads.
+// A run takes no memory from the heap, on any of its threads; and what happens where the heap has none left.
 #include <atomic>
 #include <cerrno>
 
+#include "include/c_interface.h"
 #include "platform/testing.h"
 #include "tests/support/client.h"
+#include "tests/support/silence.h"
 #include "tests/support/yields.h"
 
 static std::atomic<size_t> allocations;
+static std::atomic<size_t> possible = SIZE_MAX;  // of them, where no sanitizer sees to the heap
 
 // Every way to the heap is counted, in the whole test program: a sanitizer tells of each allocation; without
 // one, these functions stand before those of the C library.
@@ -20,14 +23,13 @@ void* __libc_calloc(size_t, size_t);
 void* __libc_realloc(void*, size_t);
 void* __libc_memalign(size_t, size_t);
 
-static void* counted(void* memory) {
-  allocations.fetch_add(1, std::memory_order_relaxed);
-  return memory;
+static bool count() { return allocations.fetch_add(1, std::memory_order_relaxed) < possible; }
+void* malloc(size_t bytes) noexcept { return count() ? __libc_malloc(bytes) : nullptr; }
+void* calloc(size_t n, size_t bytes) noexcept { return count() ? __libc_calloc(n, bytes) : nullptr; }
+void* realloc(void* old, size_t bytes) noexcept { return count() ? __libc_realloc(old, bytes) : nullptr; }
+void* aligned_alloc(size_t unit, size_t bytes) noexcept {
+  return count() ? __libc_memalign(unit, bytes) : nullptr;
 }
-void* malloc(size_t bytes) noexcept { return counted(__libc_malloc(bytes)); }
-void* calloc(size_t n, size_t bytes) noexcept { return counted(__libc_calloc(n, bytes)); }
-void* realloc(void* old, size_t bytes) noexcept { return counted(__libc_realloc(old, bytes)); }
-void* aligned_alloc(size_t unit, size_t bytes) noexcept { return counted(__libc_memalign(unit, bytes)); }
 int posix_memalign(void** memory, size_t unit, size_t bytes) noexcept {
   *memory = aligned_alloc(unit, bytes);
   return *memory ? 0 : ENOMEM;
@@ -95,6 +97,32 @@ TEST(AllocationsThreaded, NorDoesAYield) {
   EXPECT_EQ(g.execute({&in, 1}, {&out, 1}), 0);
   EXPECT_EQ(allocations - before, 0u);
   EXPECT_EQ(test::yields_of(g), 1u);
+}
+
+// A client whose network finds no memory is refused, and all others go on.
+TEST(Allocations, WithoutMemoryANetworkIsRefusedOrTornDown) {
+  constexpr coords size = {1, 8, 8, 32};
+  test::Client n;
+  n.output({n.node("Relu6", {n.input(size, DType::Float32)}, size, DType::Float32)});
+  ASSERT_EQ(n.prepare(), 0);
+  Bytes const stored = n.graph().stored(), image(8 * 8 * 32 * 4);
+  uint32_t id = 0;
+  size_t refused = 0;
+  for (; id == 0 && refused < 100'000; ++refused) {
+    test::Silence const quiet;
+    possible = allocations + refused;
+    try {
+      graph_create_from_buffer(&id, stored);
+    } catch (std::bad_alloc const&) {}
+    possible = SIZE_MAX;
+  }
+  ASSERT_NE(id, 0u);
+  if (refused == 1) GTEST_SKIP() << "a sanitizer always finds some";
+  EXPECT_EQ(test::Client::execute(*graph_registry_find_graph(id), {image})[0], image);
+  possible = allocations.load();
+  int const removed = graph_registry_remove(id);
+  possible = SIZE_MAX;
+  EXPECT_EQ(removed, 0);
 }
 
 }  // namespace
