@@ -20,11 +20,15 @@ int vtcm_save_to_ddr_cache(VtcmData const&, pelk::DMA_Manager&);
 int vtcm_restore_from_ddr_cache(VtcmData const&, pelk::DMA_Manager&);
 bool vtcm_release_requested(VtcmData const&);
 
-// The time during which a graph really holds its fast memory.
+// The time during which a graph really holds its fast memory. What another graph has left there is cleared:
+// no client may see the data of others, whatever the network says that it hands in.
 class VtcmCacheInstance {
  public:
+  enum Contents { cleared, will_be_restored };
+
   VtcmCacheInstance() = default;
-  explicit VtcmCacheInstance(VtcmData&);  // waits; after a failure the graph's context is gone
+  // Waits. After a failure the graph's context is gone.
+  explicit VtcmCacheInstance(VtcmData&, Contents = cleared);
   VtcmCacheInstance(VtcmCacheInstance&&) noexcept;
   VtcmCacheInstance& operator=(VtcmCacheInstance&&) noexcept;  // gives back what it held before
   ~VtcmCacheInstance() { release(); }

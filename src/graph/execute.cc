@@ -77,8 +77,8 @@ class Graph::Execution {
   GraphStatus do_continue();
   GraphStatus do_yield();
 
-  bool acquire_vtcm() {
-    vtcm_ = VtcmCacheInstance(graph_.vtcm);
+  bool acquire_vtcm(VtcmCacheInstance::Contents contents) {
+    vtcm_ = VtcmCacheInstance(graph_.vtcm, contents);
     bool const lost = graph_.state_ == prepared && graph_.vtcm.context == 0;  // by an earlier failure
     if (vtcm_.result() == 0 && !lost) return true;
     log_line("tarsine/src/graph:3429:failed to vtcm acquire, cannot execute");
@@ -102,7 +102,7 @@ class Graph::Execution {
 GraphStatus Graph::Execution::run() {
   TimePoint const start;
   if (graph_.options.init_cache_clean) os_cleang();
-  if (!acquire_vtcm()) return status::no_vtcm;
+  if (!acquire_vtcm(VtcmCacheInstance::cleared)) return status::no_vtcm;
   graph_.last_run_.vtcm_acquire_usec = TimePoint().usec_after(start);
   graph_.last_run_.yields.clear();
   if (graph_.state_ != prepared) {
@@ -179,7 +179,7 @@ GraphStatus Graph::Execution::do_yield() {
   uint64_t const released = drel_cycle_counter();
 
   turn_.lock();
-  if (!acquire_vtcm()) return status::no_vtcm;
+  if (!acquire_vtcm(VtcmCacheInstance::will_be_restored)) return status::no_vtcm;
   if (!lock_unit()) {
     log_line("tarsine/src/graph:3565:failed to kro acquire after yield, cannot execute");
     return status::no_matrix_unit;
@@ -194,12 +194,12 @@ GraphStatus Graph::do_execute() { return Execution(*this).run(); }
 
 GraphStatus Graph::execute(std::span<tarsine_nn_tensordef const> inputs,
                            std::span<tarsine_nn_tensordef> outputs) {
+  std::lock_guard const one_user(busy);
   if (inputs.size() != get_num_inputs() || outputs.size() != get_num_outputs()) {
     log_line("tarsine/src/graph:3263:Execute with %d in, %d out; graph expects %d in and %d out\n",
              int(inputs.size()), int(outputs.size()), int(get_num_inputs()), int(get_num_outputs()));
     return status::error;
   }
-  std::lock_guard const one_user(busy);
   for (size_t i = 0; i < inputs.size(); ++i) {
     size_t const need = bind(input_tensors[i].get(), inputs[i]);
     if (need <= inputs[i].data_len) continue;

@@ -66,7 +66,8 @@ void read_tensors(pelk::Deserializer& d, Graph& g, std::vector<TensorPtr>& tenso
   for (uint32_t n = d.simple_deserialize(); n > 0; --n) tensors.push_back(d.deserialize_tensor(g));
 }
 
-// Whether all operands have storage. Only ops that leave the elements to others may have absent blocks.
+// Whether all operands have storage that can hold their elements. Only ops that leave the elements to others
+// may have absent blocks.
 bool has_storage(Op const& op) {
   using enum pelk::OpFlags;
   if (auto const* const start = dynamic_cast<pelk::StartOp const*>(&op))
@@ -74,8 +75,11 @@ bool has_storage(Op const& op) {
   if (op.get_flag_word() & (for_zel | for_dma)) return true;  // it waits for one that was asked
   bool const may_be_absent = op.get_flag_word() & (is_spill | is_fill | null_exec);
   bool complete = true;
-  pelk::MemBlockEnumWrapper look([&](Tensor const*, MemoryClass, std::span<void* const> blocks) {
-    for (void* const block : blocks) complete &= block && (may_be_absent || block != pelk::absent_block);
+  pelk::MemBlockEnumWrapper look([&](Tensor const* t, MemoryClass, std::span<void* const> blocks) {
+    size_t const unit = std::max(t->interface()->element_size(), 1u);
+    for (void* const block : blocks)
+      complete &= block == pelk::absent_block ? may_be_absent
+                                              : block && reinterpret_cast<uintptr_t>(block) % unit == 0;
   });
   for (bool const inputs : {true, false}) op.Op::enumerate_blocks(look, inputs);
   return complete;

@@ -1,3 +1,5 @@
+#include <atomic>
+#include <cstring>
 #include <new>
 #include <utility>
 
@@ -5,6 +7,9 @@
 #include "include/graph.h"
 #include "include/log.h"
 #include "include/vtcm.h"
+
+// Whose data lies in the fast memory.
+static constinit std::atomic<VtcmData const*> last_holder{nullptr};
 
 static void free_copy(VtcmData& d) {
   if (d.copy) d.graph->allocator->tracked_free(std::exchange(d.copy, nullptr));
@@ -26,6 +31,8 @@ int vtcm_acquire_with_ddr_cache(VtcmData& d, uint32_t size, int (*release)(unsig
 }
 
 void vtcm_release_with_ddr_cache(VtcmData& d) noexcept {
+  VtcmData const* self = &d;  // the next graph may get its address
+  last_holder.compare_exchange_strong(self, nullptr);
   nn_os_vtcm_kro_release(d);
   free_copy(d);
 }
@@ -43,11 +50,15 @@ int vtcm_restore_from_ddr_cache(VtcmData const& d, pelk::DMA_Manager& dma) {
 bool vtcm_release_requested(VtcmData const& d) { return nn_os_vtcm_kro_release_status(d); }
 
 // A graph that lost its context has addresses into memory that is not its own any more.
-VtcmCacheInstance::VtcmCacheInstance(VtcmData& d)
+VtcmCacheInstance::VtcmCacheInstance(VtcmData& d, Contents contents)
     : result_(d.address && !d.context ? -1 : nn_os_vtcm_kro_cached_acquire(d)) {
   if (result_ != 0) {
     d.context = 0;
     log_line("tarsine/src/vtcm_wrapper:105:%p Failed to aquire cache\n", static_cast<void*>(this));
+  } else if (contents == will_be_restored) {
+    last_holder = nullptr;  // until then it is not the graph's
+  } else if (d.address && last_holder.exchange(&d) != &d) {
+    std::memset(d.address, 0, d.size);
   }
   region_ = d;
 }

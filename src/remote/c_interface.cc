@@ -144,6 +144,7 @@ int graph_execute_by_id(uint32_t id, std::span<tarsine_nn_tensordef const> input
   auto const graph = find(id, "tarsine/src/c_interface:356:oops, can't find graph id %lx\n");
   if (!graph) return -1;
   GraphStatus const status = graph->execute(inputs, outputs);
+  std::lock_guard const no_preparation(graph->busy);
   for (size_t i = 0; i < outputs.size(); ++i)
     if (Tensor const* const t = graph->get_input_output_tensor(i, false)) describe(outputs[i], *t);
   return int8_t(status);

@@ -88,21 +88,48 @@ TEST(BadInputOfClients, WrongDescriptionsDoNoHarm) {
   });
 }
 
-// Between a spill and its fill a tensor lacks blocks. No other op may be handed such a one.
-TEST(BadInputOfStoredNetworks, AnOpWithAnAbsentBlockIsRefused) {
-  coords const size = {1, 8, 16, 32};
-  test::Client n;
-  n.output({n.node("ForceFormat_Crouton", {n.input(size, DType::QUint8)}, size, DType::QUint8)});
-  ASSERT_EQ(n.prepare(), 0);
-  ASSERT_TRUE(fuzz::stored_networks.take(n.graph().stored()));
+// Between a spill and its fill a tensor lacks blocks. No other op may be handed such a one, nor words that
+// lie at an odd address.
+TEST(BadInputOfStoredNetworks, AnOpWithBlocksThatHoldNothingIsRefused) {
+  coords const size = {1, 8, 8, 64};
+  for (bool const absent : {true, false}) {
+    test::Client n;
+    n.output({n.node("ForceFormat_Crouton", {n.input(size, DType::QUInt16)}, size, DType::QUInt16)});
+    ASSERT_EQ(n.prepare(), 0);
+    ASSERT_TRUE(fuzz::stored_networks.take(n.graph().stored()));
 
-  pelk::MemBlockEnumWrapper spill([](Tensor const*, MemoryClass, std::span<void* const> blocks) {
-    if (blocks.size() == 2) const_cast<void*&>(blocks[1]) = pelk::absent_block;
-  });
-  for (Op const* const op : n.graph().run_list)
-    for (uint32_t i = 0; i < op->num_inputs_outputs().outputs; ++i)
-      op->get_input_output(i, false)->enum_memory_blocks(spill);
-  EXPECT_FALSE(fuzz::stored_networks.take(n.graph().stored()));
+    pelk::MemBlockEnumWrapper damage([&](Tensor const*, MemoryClass, std::span<void* const> blocks) {
+      void*& first = const_cast<void*&>(blocks[0]);
+      if (blocks.size() > 1) first = absent ? pelk::absent_block : static_cast<char*>(first) + 1;
+    });
+    for (Op const* const op : n.graph().run_list)
+      for (uint32_t i = 0; i < op->num_inputs_outputs().outputs; ++i)
+        op->get_input_output(i, false)->enum_memory_blocks(damage);
+    EXPECT_FALSE(fuzz::stored_networks.take(n.graph().stored())) << absent;
+  }
+}
+
+// The op that moves its input there is listed, but doesn't run.
+TEST(BadInputOfStoredNetworks, FastMemoryThatIsNeverWrittenTellsNothingOfOthers) {
+  coords const size = {1, 1, 1, 16384};
+  test::Client n;
+  uint32_t const moved = n.node("flat_to_vtcm", {n.input(size, DType::Float32)}, size, DType::Float32);
+  n.output({n.node("flat_from_vtcm", {moved}, size, DType::Float32)});
+  Bytes const secret(4 * 16384, std::byte(7)), nothing(secret.size());
+  ASSERT_EQ(n.run({secret})[0], secret);
+
+  Bytes stored = n.graph().stored();
+  uint32_t const ops[] = {uint32_t(n.graph().op_map.size()), uint32_t(n.graph().run_list.size())};
+  auto const counts = std::ranges::search(stored, std::as_bytes(std::span(ops)));
+  ASSERT_FALSE(counts.empty());
+  for (uint32_t running = ops[1]; running-- > 1;) {
+    std::memcpy(&counts[sizeof running], &running, sizeof running);
+    pelk::Deserializer d(stored.data(), stored.size());
+    Graph other(7, d, true);
+    ASSERT_EQ(other.get_status(), 0);
+    ASSERT_EQ(test::Client::execute(n.graph(), {secret})[0], secret);
+    EXPECT_EQ(test::Client::execute(other, {nothing})[0], nothing) << running << " ops run";
+  }
 }
 
 // A result that is written in pieces may come with one of them at the place of another.

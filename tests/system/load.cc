@@ -7,6 +7,7 @@
 #include <numeric>
 #include <thread>
 
+#include "include/c_interface.h"
 #include "platform/testing.h"
 #include "tests/support/client.h"
 #include "tests/support/door.h"
@@ -152,6 +153,39 @@ TEST(LoadThreaded, EveryClientGetsItsOwnResult) {
   machine.configure({});
   EXPECT_EQ(wrong, 0);
   std::printf("%d runs, %d of them by networks that came and went\n", int(runs), int(visits));
+}
+
+// Whoever knows the id of a graph may run it, whatever others do with it at that time.
+TEST(LoadThreaded, GraphsAreRunWhileTheyAreBuilt) {
+  constexpr coords size = {1, 1, 1, 4};
+  constexpr uint32_t outputs = 200;  // so that describing them takes a while
+  std::atomic<uint32_t> newest = 0;
+  std::atomic<int> wrong = 0, runs = 0;
+  {
+    test::Silence const quiet;
+    std::vector<std::jthread> threads;
+    threads.push_back(repeatedly([&](uint32_t) {
+      Client n;
+      newest = n.graph().get_id();
+      uint32_t const clamped = n.node("Relu6", {n.input(size, DType::Float32)}, size, DType::Float32);
+      n.output(std::vector(outputs, clamped));
+      wrong += n.prepare() != 0;
+      std::this_thread::yield();
+    }));
+    for (int i = 0; i < 3; ++i)
+      threads.push_back(repeatedly([&](uint32_t) {
+        std::array<float, 4> x = {-1, 2, 7, 3}, y[outputs] = {};
+        tarsine_nn_tensordef const in = {1, 1, 1, 4, x.data(), sizeof x, sizeof x, 0};
+        std::vector<tarsine_nn_tensordef> out;
+        for (auto& result : y) out.push_back({0, 0, 0, 0, result.data(), sizeof result, 0, 0});
+        if (graph_execute_by_id(newest, {&in, 1}, out) != 0) return;
+        wrong += y[outputs - 1] != std::array<float, 4>{0, 2, 6, 3} || out[outputs - 1].depth != 4;
+        ++runs;
+      }));
+    std::this_thread::sleep_for(test_time());
+  }
+  EXPECT_EQ(wrong, 0);
+  EXPECT_GT(runs, 0);
 }
 
 void expect_same_when_robbed(Client& network, Bytes const& image, Bytes const& result) {

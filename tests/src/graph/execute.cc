@@ -36,9 +36,9 @@ class Execution : public test::ScriptedGraph {
 };
 using ExecutionThreaded = Execution;
 
-TEST_F(Execution, RefusesOtherNumbersOfBuffersWithoutWaiting) {
+TEST_F(Execution, RefusesOtherNumbersOfBuffersWithoutATurn) {
   prepare({"Step"});
-  std::scoped_lock const taken(g->busy, pelk::execution_mutex());
+  std::lock_guard const taken(pelk::execution_mutex());
   EXPECT_EQ(printed_by([&] { EXPECT_EQ(g->execute({}, {}), 255); }),
             "tarsine/src/graph:3263:Execute with 0 in, 0 out; graph expects 1 in and 1 out\n");
 }
