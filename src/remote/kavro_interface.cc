@@ -18,6 +18,7 @@ namespace {
 // ---- Power
 
 // Clients of the power service are known to the remote side by number: never 0, and never one that is in use.
+// Callers may name any number, at any time: only those in use vote.
 class PowerIds {
  public:
   uint32_t take() {
@@ -25,6 +26,11 @@ class PowerIds {
     do ++last_;
     while (last_ == 0 || !in_use_.insert(last_).second);
     return last_;
+  }
+  // Calls `vote` unless the id has been given back, which waits meanwhile. 0 where nothing is called.
+  template <class F> int if_in_use(uint32_t power_id, F vote) {
+    std::lock_guard const held(lock_);
+    return in_use_.contains(power_id) ? vote() : 0;
   }
   void give_back(uint32_t power_id) {
     std::lock_guard const held(lock_);
@@ -64,17 +70,15 @@ int kavro_power_vote(uint32_t power_id, Corners const& corners, VoteMode mode) {
     request.core.max = corner_code_to_level(corners.maxCorner);
   }
   request.bus = request.core;
-  return VEK_power_set(power_client(power_id), &request);
+  return power_ids().if_in_use(power_id, [&] { return VEK_power_set(power_client(power_id), &request); });
 }
 
 int release_vote(uint32_t power_id) { return kavro_power_vote(power_id, {}, vote_per_execute); }
 
 // Its vote ends with it.
 int destroy_power_client(uint32_t power_id) {
-  int const result =
-      VEK_power_destroy_client ? VEK_power_destroy_client(power_client(power_id)) : VEK_NO_DESTROY_CALL;
   power_ids().give_back(power_id);
-  return result;
+  return VEK_power_destroy_client ? VEK_power_destroy_client(power_client(power_id)) : VEK_NO_DESTROY_CALL;
 }
 
 // ---- One run of a network at a time
@@ -90,18 +94,25 @@ class NetworkMutex {
   drel_mutex_t mutex_;
 };
 
-// Whoever got a network's mutex keeps it, also when it is replaced or removed meanwhile.
+// Whoever got a network's mutex keeps it, also when it is replaced or removed meanwhile. A run may name a
+// network that nobody has deserialized: its mutex is there for such runs only.
 class NetworkMutexMap {
  public:
-  std::shared_ptr<NetworkMutex> get(uint32_t network_id) {
+  template <class F> int run(uint32_t network_id, F graph) {
+    std::shared_ptr<NetworkMutex> mutex = get(network_id);
+    int const result = [&] {
+      std::lock_guard const one_run(*mutex);
+      return graph();
+    }();
     std::lock_guard const held(lock_);
-    std::shared_ptr<NetworkMutex>& mutex = mutexes_[network_id];
-    if (!mutex) mutex = std::make_shared<NetworkMutex>();
-    return mutex;
+    mutex.reset();
+    auto const at = mutexes_.find(network_id);
+    if (at != mutexes_.end() && !at->second.lasting && at->second.mutex.use_count() == 1) mutexes_.erase(at);
+    return result;
   }
   void renew(uint32_t network_id) {
     std::lock_guard const held(lock_);
-    mutexes_[network_id] = std::make_shared<NetworkMutex>();
+    mutexes_[network_id] = {std::make_shared<NetworkMutex>(), true};
   }
   void remove(uint32_t network_id) {
     std::lock_guard const held(lock_);
@@ -109,8 +120,19 @@ class NetworkMutexMap {
   }
 
  private:
+  std::shared_ptr<NetworkMutex> get(uint32_t network_id) {
+    std::lock_guard const held(lock_);
+    std::shared_ptr<NetworkMutex>& mutex = mutexes_[network_id].mutex;
+    if (!mutex) mutex = std::make_shared<NetworkMutex>();
+    return mutex;
+  }
+
+  struct Entry {
+    std::shared_ptr<NetworkMutex> mutex;
+    bool lasting = false;  // until its network is torn down
+  };
   nn_mutex lock_;
-  std::map<uint32_t, std::shared_ptr<NetworkMutex>> mutexes_;
+  std::map<uint32_t, Entry> mutexes_;
 };
 
 NetworkMutexMap& network_mutexes() {
@@ -155,10 +177,8 @@ int run_graph(ExecuteIn const& in, std::span<tarsine_nn_tensordef const> inputs,
   log_line("tarsine/src/kavro_interface:314:KAVRO_TEST: network %d is running at %d Hz.\n",
            int(in.network_id), int(clock.hertz));
   log_line("tarsine/src/kavro_interface:317:KAVRO_TEST: start net\n");
-  std::shared_ptr<NetworkMutex> const mutex = network_mutexes().get(in.network_id);
-  std::unique_lock one_run(*mutex);
-  int const result = graph_execute_by_id(in.id, inputs, outputs);
-  one_run.unlock();
+  int const result =
+      network_mutexes().run(in.network_id, [&] { return graph_execute_by_id(in.id, inputs, outputs); });
   log_line("tarsine/src/kavro_interface:329:KAVRO_TEST: end net. Result %d\n\n", result);
   return result;
 }

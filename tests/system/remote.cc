@@ -1,5 +1,6 @@
 // The whole library, as its clients see it.
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include <set>
 #include <sstream>
@@ -205,6 +206,21 @@ TEST(RemoteInterface, RefusesCallsThatDoNotFit) {
   EXPECT_EQ(client.teardown(network), 0);
 }
 
+// Each under new ids, as they come from a client that has lost its own.
+TEST(RemoteInterface, ACallThatFailsLeavesNothingBehind) {
+  RemoteClient const client(LIBRARY);
+  test::Silence const quiet;
+  auto const fail = [&](uint32_t from, uint32_t to) {
+    for (uint32_t id = from; id < to; ++id)
+      EXPECT_EQ(RemoteClient::execute({0, id, 0, id}, {Bytes(16)}, {16}).on(client.library), -1);
+  };
+  constexpr uint32_t first = 1 << 20, calls = 4000;
+  fail(first, first + 10);
+  size_t const before = mallinfo2().uordblks;
+  fail(first + 10, first + calls);
+  EXPECT_LT(mallinfo2().uordblks, before + 4 * calls);
+}
+
 namespace {
 
 class PowerVotes : public testing::Test {
@@ -320,6 +336,25 @@ TEST_F(PowerVotes, EndTheCallWhereTheyFail) {
   machine.fail_once("VEK_power_destroy_client", 79, 0);
   EXPECT_EQ(lines_printed_by([&] { EXPECT_EQ(client.teardown(network, 1), 0) << "it was still there"; }),
             (Lines{489, 516, 523}));
+}
+
+// Whoever calls may name any power client: one that has ended, or never was, votes for nothing.
+TEST_F(PowerVotes, ComeOnlyFromClientsInUse) {
+  RemoteNetwork const network = client.deserialize(1, stored);
+  RemoteNetwork gone = client.deserialize(1, stored);
+  client.teardown(gone);
+  gone.id = network.id;
+  RemoteNetwork unknown = network;
+  unknown.power_id += 1000;
+  votes();
+  for (RemoteNetwork const& n : {gone, unknown}) {
+    RemoteCall run = RemoteClient::execute(n, {Bytes(16)}, {16});
+    fields_of(run).vote_option.placeVote = fields_of(run).vote_option.releaseVote = 1;
+    fields_of(run).power_corners = {8, 8, 8};
+    EXPECT_EQ(run.on(client.library), 0);
+    EXPECT_EQ(targets(), Targets{});
+  }
+  client.teardown(network);
 }
 
 // Several networks run while others come and go.
