@@ -16,8 +16,8 @@ template <class> class IdMap;
 // What a graph with options.nn_debug_graphs has looked like while it was prepared.
 class NnDebugDumper {
  public:
-  // "#12,34": of folded ops, only the outputs of those with these ids are saved. Any other text, and "#"
-  // alone, selects all. Throws std::invalid_argument or std::out_of_range for what is no id.
+  // "#12,34": of folded ops, only the outputs of those with these ids are saved. Any other text selects all,
+  // and so does one without an id.
   explicit NnDebugDumper(std::string const& selection = "#");
   bool nndebug_is_excluded(uint64_t op_id) const { return !selected_.empty() && !selected_.contains(op_id); }
 

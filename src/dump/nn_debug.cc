@@ -50,7 +50,11 @@ template <class F> std::vector<std::byte> serialized(pelk::Allocator* allocator,
 NnDebugDumper::NnDebugDumper(std::string const& selection) {
   if (!selection.starts_with('#')) return;
   std::istringstream ids(selection.substr(1));
-  for (std::string id; std::getline(ids, id, ',');) selected_.insert(uint64_t(std::stoll(id)));
+  for (std::string id; std::getline(ids, id, ',');) {
+    char* end;
+    long long const number = std::strtoll(id.c_str(), &end, 10);
+    if (end != id.c_str()) selected_.insert(uint64_t(number));
+  }
 }
 
 void NnDebugDumper::nndebug_capture_phase(IdMap<OpDefPtr> const& opdefs) {

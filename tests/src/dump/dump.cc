@@ -298,7 +298,8 @@ TEST_F(Dumps, FoldedTensorsOfSomeOps) {
   struct {
     char const* selection;
     bool first, second;  // of the ops is saved
-  } const cases[] = {{"#27", false, true}, {"#27,26,", true, true}, {"#", true, true}, {"27", true, true}};
+  } const cases[] = {{"#27", false, true}, {"#27,26,", true, true}, {"#27,all", false, true},
+                     {"#", true, true},    {"#all", true, true},    {"27", true, true}};
   for (auto const& c : cases) {
     test::SmallGraph g;
     g->options.nn_debug_tensors = c.selection;
@@ -310,11 +311,6 @@ TEST_F(Dumps, FoldedTensorsOfSomeOps) {
     EXPECT_EQ(std::filesystem::remove(file("tensor_info/1a_0")), c.first) << c.selection;
     EXPECT_EQ(std::filesystem::remove(file("tensor_info/1b_0")), c.second) << c.selection;
   }
-  test::SmallGraph g;
-  g->options.nn_debug_tensors = "#27,all";
-  g.add("Input", 1, {});
-  g.add("Output", 2, {{1, 0}}, 0);
-  EXPECT_EQ(prepare_here(*g), 99);
 }
 
 // What an op puts out, as real numbers.
