@@ -105,6 +105,7 @@ class SourceCopy {
     for (size_t i = 0; i < copies.size(); ++i) {
       note(*originals[i], *copies[i], i == 0);
       copy_of[originals[i]] = copies[i].get();
+      g_.names_of_copies[copies[i].get()] = g_.name_of(*originals[i]);
     }
     DPOpNode& n = g_.add(std::make_unique<DPOpNode>(copies[0]->id(), copies[0].get(), source_.type));
     for (OpPtr& copy : copies) g_.graph.op_map[copy->id()] = std::move(copy);

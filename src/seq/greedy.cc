@@ -4,68 +4,109 @@
 
 namespace {
 
+// What a search tries next, where the last try fitted and where it didn't.
+struct Steps {
+  enum Size { one_group, by_guess };
+  Size ahead = by_guess, back = by_guess;
+  bool all_at_first = false;  // begins as if all groups would fit
+  bool beyond_full = false;   // goes on where the first group takes exactly what there is
+  size_t reach = 0;           // so many more may need less together than the next one alone
+};
+
+Steps steps_of(SequencerOptions const& options) {
+  switch (options.algorithm) {
+    case SequencerOptions::greedy:
+      return {.ahead = Steps::one_group, .beyond_full = true};
+    case SequencerOptions::maximal_step1_greedy:
+      return {.back = Steps::one_group, .all_at_first = true};
+    case SequencerOptions::maximal_greedy:
+    case SequencerOptions::maximal_perturbed_greedy:
+      return {.all_at_first = true, .reach = options.max_greedy_perturb};
+    default:
+      return {};
+  }
+}
+
 // Puts groups together as they follow each other.
 class GreedyRuns {
  public:
   GreedyRuns(DPGraph<DPGroupNode> const& g, OpSetOrder const& order_of, SequencerOptions const& options)
       : groups_(topo_order<DPGroupNode>(g, sort_groups_by_identity)),
         order_of_(order_of),
-        options_(options) {}
+        limit_(options.tcm_limit),
+        steps_(steps_of(options)) {}
 
   std::vector<GroupRun> all() const {
     std::vector<GroupRun> runs;
     for (size_t begin = 0; begin < groups_.size(); begin += runs.back().size())
-      runs.emplace_back(groups_.begin() + begin, groups_.begin() + end_of_run(begin));
+      runs.push_back(first_groups(begin, Search(*this, begin).length()));
     return runs;
   }
 
  private:
-  using Options = SequencerOptions;
+  // How many groups a run takes: so many are known to fit, and so many not to, and both come closer until
+  // they meet. What the groups have needed so far tells how far to go.
+  class Search {
+   public:
+    Search(GreedyRuns const& runs, size_t begin)
+        : runs_(runs),
+          begin_(begin),
+          bad_(runs.groups_.size() - begin + 1),
+          need_(need_of(1)),
+          of_a_group_(runs.steps_.all_at_first ? 0 : std::max(need_, least_guess)) {}
 
-  int64_t need(size_t begin, size_t end) const {
-    return order_of_.need(ops_of({groups_.begin() + begin, groups_.begin() + end}));
-  }
-
-  // Guesses from what groups have needed so far how many more will fit, and corrects itself: the last one
-  // known to fit and the first known not to come closer until they meet.
-  size_t end_of_run(size_t begin) const {
-    constexpr int64_t least_step = 40960;
-    constexpr size_t most_at_first = 64;  // and then twice as many at a time: else long graphs take too long
-    bool const no_further = options_.algorithm == Options::greedy;  // than to the first that doesn't fit
-    bool const one_by_one = options_.algorithm == Options::maximal_step1_greedy;
-    bool const maximal = one_by_one || options_.algorithm == Options::maximal_greedy ||
-                         options_.algorithm == Options::maximal_perturbed_greedy;
-    int64_t const limit = options_.tcm_limit;
-    int64_t known_need = need(begin, begin + 1);
-    if (no_further ? known_need > limit : known_need >= limit) return begin + 1;
-    int64_t step = maximal ? 0 : std::max(known_need, least_step);  // of a group; 0: as if all would fit
-    size_t good = begin, bad = groups_.size();
-    for (bool growing = true; good + 1 < bad;) {
-      size_t last = growing ? good + 1 : bad;
-      size_t const end = std::min(bad, begin + std::max(most_at_first, 2 * (good + 1 - begin)));
-      if (!growing && one_by_one)
-        --last;
-      else if (!growing)
-        for (int64_t guess = known_need; last > good && guess > limit; guess -= step) --last;
-      else if (!no_further || last >= begin + most_at_first)
-        for (int64_t guess = known_need + step; last + 1 < end && guess <= limit; guess += step) ++last;
-      int64_t const groups = int64_t(growing ? last - good : bad - last);
-      int64_t const now = need(begin, last + 1);
-      growing = now <= limit;
-      (growing ? good : bad) = last;
-      step = std::max(std::abs(now - known_need) / groups, least_step);
-      known_need = now;
+    size_t length() {
+      if (runs_.steps_.beyond_full ? !fits() : need_ >= runs_.limit_) return 1;
+      while (good_ + 1 < bad_) fits() ? grow() : shrink();
+      size_t const all = runs_.groups_.size() - begin_;
+      for (size_t n = std::min(all, good_ + runs_.steps_.reach); n > good_; --n)
+        if (need_of(n) <= runs_.limit_) return n;
+      return good_;
     }
-    // A few more may need less together than the next one alone.
-    size_t const reach = maximal && !one_by_one ? options_.max_greedy_perturb : 0;
-    for (size_t last = std::min(groups_.size() - 1, good + reach); last > good; --last)
-      if (need(begin, last + 1) <= limit) return last + 1;
-    return good + 1;
+
+   private:
+    static constexpr int64_t least_guess = 40960;
+
+    int64_t need_of(size_t n) const { return runs_.order_of_.need(ops_of(runs_.first_groups(begin_, n))); }
+    bool fits() const { return need_ <= runs_.limit_; }
+
+    void grow() {
+      constexpr size_t few = 64;  // and then twice as many at a time: else long graphs take too long
+      size_t const most = std::min(bad_ - 1, std::max(few, 2 * good_));
+      size_t n = good_ + 1;
+      if (runs_.steps_.ahead == Steps::by_guess || n > few)
+        for (int64_t guess = need_ + of_a_group_; n < most && guess <= runs_.limit_; guess += of_a_group_)
+          ++n;
+      look_at(n);
+    }
+    void shrink() {
+      size_t n = bad_ - 1;
+      if (runs_.steps_.back == Steps::by_guess)
+        for (int64_t guess = need_ - of_a_group_; n > good_ && guess > runs_.limit_; guess -= of_a_group_)
+          --n;
+      look_at(n);
+    }
+    void look_at(size_t n) {
+      int64_t const now = need_of(n), more = int64_t(n) - int64_t(last_);
+      of_a_group_ = std::max(std::abs((now - need_) / more), least_guess);
+      need_ = now;
+      last_ = (fits() ? good_ : bad_) = n;
+    }
+
+    GreedyRuns const& runs_;
+    size_t const begin_;
+    size_t good_ = 1, bad_, last_ = 1;  // the last one that was looked at,
+    int64_t need_, of_a_group_;         // what it needs, and by how much each group seems to change that
+  };
+
+  GroupRun first_groups(size_t begin, size_t n) const {
+    return {groups_.begin() + begin, groups_.begin() + begin + n};
   }
 
   GroupRun const groups_;
   OpSetOrder const& order_of_;
-  Options const& options_;
+  int64_t const limit_;
+  Steps const steps_;
 };
 
 class PinnedGreedyRuns {

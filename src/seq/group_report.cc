@@ -38,14 +38,15 @@ class Reporter {
     for (auto const& g : groups.nodes()) peaks.row(g->number, order_of_.need(g->members), g->members.size());
   }
 
-  void write_runs(std::vector<GroupRun> const& runs) const {
+  void write_runs(std::vector<GroupRun> const& runs, bool by_number) const {
     Table peaks("dp_subgraph_peak_tcm_allocation.csv", "subgraph_id", "peak_allocation", "num_ops");
     Table info("dp_subgraph_graph_info.csv", "subgraph_id", "group_id", "op_id", "op_type", "input_memory",
                "output_memory", "input_to_subgraph_mem", "output_to_subgraph_mem", "tcm_allocation",
                "spilled", "spilled_blocks_size");
     for (GroupRun const& run : runs) {
       DPOrder const ops = ops_of(run);
-      peaks.row(run[0]->number, order_of_.need(ops), ops.size());
+      uint64_t const id = by_number ? ops[0]->subgraph_index + 1 : run[0]->number;
+      peaks.row(id, order_of_.need(ops), ops.size());
       for (DPGroupNode const* const g : run)
         for (DPOpNode const* const n : g->members) {
           pelk::BlockSet const in = tcm_blocks(*n, true), out = tcm_blocks(*n, false);
@@ -61,8 +62,8 @@ class Reporter {
             any_spilled = true;
             add_common(spilled, out, tcm_blocks(*reader, true));
           }
-          info.row(run[0]->number, g->number, n->number, n->type.c_str(), bytes(in), bytes(out),
-                   bytes(from_outside), bytes(to_outside), n->new_out_bytes, any_spilled, bytes(spilled));
+          info.row(id, g->number, n->number, n->type.c_str(), bytes(in), bytes(out), bytes(from_outside),
+                   bytes(to_outside), n->new_out_bytes, any_spilled, bytes(spilled));
         }
     }
   }
@@ -86,10 +87,10 @@ class Reporter {
 }  // namespace
 
 void write_group_reports(DPOpGraph const& g, DPGraph<DPGroupNode> const& groups,
-                         std::vector<GroupRun> const& runs, OpSetOrder const& order_of) {
+                         std::vector<GroupRun> const& runs, OpSetOrder const& order_of, bool by_number) {
   Reporter const reporter(g, order_of);
   reporter.write_groups(groups);
-  reporter.write_runs(runs);
+  reporter.write_runs(runs, by_number);
 }
 
 void write_correlation_dump(std::vector<DPGroupNode*> const& groups) {

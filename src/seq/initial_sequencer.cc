@@ -63,14 +63,16 @@ void report_memory(DPOpGraph const& g, size_t op_def_count) {
 }
 
 // Once spills and fills are ops too.
-void report_data_movement(Graph& graph) {
-  DPOpGraph g(graph);
-  g.account_op_memory(no_sort);
-  std::unordered_map<Op const*, DPOpNode*> node_of;
-  for (auto const& n : g.nodes()) node_of[n->op] = n.get();
-  DPOrder order;
-  for (Op const* const op : graph.run_list) order.push_back(node_of.at(op));
-  write_tcm_usage_csv(order, "tcm_memory_allocation_post_dma.csv");
+void report_data_movement(DPOpGraph const& g) {
+  std::vector<TcmStep> steps;
+  for (Op const* const op : g.graph.run_list) {
+    pelk::string_tag_t const name =
+        op->get_flag_word() & pelk::is_spill  ? pelk::string_tag_t::map_str("Spill")
+        : op->get_flag_word() & pelk::is_fill ? pelk::string_tag_t::map_str("Fill")
+                                              : g.name_of(*op);
+    steps.push_back({name, {op}});
+  }
+  write_tcm_usage_csv(*g.graph.allocator, steps, "tcm_memory_allocation_post_dma.csv");
 }
 
 }  // namespace
@@ -126,7 +128,7 @@ GraphStatus InitialSequencer::run() {
   }
 
   if (options.debug) {
-    write_tcm_usage_csv(plan.order, "tcm_memory_allocation_pre_dma.csv");
+    write_tcm_usage_csv(g, plan.order, "tcm_memory_allocation_pre_dma.csv");
     print_tcm_phase_rows(g, plan.order);
   }
   sink_to_first_consumers(g, plan.order);
@@ -138,7 +140,7 @@ GraphStatus InitialSequencer::run() {
   has_order = true;
   for (auto const& [n, last] : plan.batch_ends) op_pairs.emplace_back(n->op, last->op);
   GraphStatus const status = write_run_list(g, plan.order, budget());
-  if (options.debug && inserts_spills()) report_data_movement(graph_);
+  if (options.debug && inserts_spills()) report_data_movement(g);
   return status;
 }
 

@@ -1,13 +1,12 @@
 #include "src/seq/op_graph.h"
 
-
 #include "include/graph.h"
 #include "src/fa_alloc/plan.h"
 
-static pelk::string_tag_t type_of(Graph const& g, Op const& op) {
-  if (op.get_flag_word() & pelk::is_spill) return pelk::string_tag_t::map_str("Spill");
-  if (op.get_flag_word() & pelk::is_fill) return pelk::string_tag_t::map_str("Fill");
-  OpDef const* const def = g.find({op.id()});
+pelk::string_tag_t DPOpGraph::name_of(Op const& op) const {
+  auto const copy = names_of_copies.find(&op);
+  if (copy != names_of_copies.end()) return copy->second;
+  OpDef const* const def = graph.find({op.id()});
   return def ? def->name : pelk::string_tag_t();
 }
 
@@ -15,7 +14,7 @@ DPOpGraph::DPOpGraph(Graph& g) : graph(g) {
   pelk::minObj::hashmap<Tensor const*, DPOpNode*, false> producers;
   for (auto const& [id, op] : g.op_map) {
     if (op->is_const()) continue;
-    DPOpNode& n = add(std::make_unique<DPOpNode>(id, op.get(), type_of(g, *op)));
+    DPOpNode& n = add(std::make_unique<DPOpNode>(id, op.get(), name_of(*op)));
     for (uint32_t i = 0; i < op->num_inputs_outputs().outputs; ++i)
       producers[op->get_input_output(i, false)] = &n;
   }

@@ -1,5 +1,7 @@
 // The ops of a graph that is being prepared, and the data between them.
 #pragma once
+#include <unordered_map>
+
 #include "src/seq/orderings.h"
 
 namespace fa {
@@ -9,6 +11,8 @@ class FancyAllocator;
 class DPOpGraph : public DPGraph<DPOpNode> {
  public:
   explicit DPOpGraph(Graph&);  // a node for each op that isn't constant
+
+  pelk::string_tag_t name_of(Op const&) const;  // of its definition
 
   // Fills in what the ops write and read in fast memory. Both follow the ops in some order, in which the
   // first to write a block is its owner.
@@ -23,6 +27,7 @@ class DPOpGraph : public DPGraph<DPOpNode> {
 
   std::vector<std::unique_ptr<BlockCluster>> clusters;
   std::vector<Op*> removed_inplace_ops;
+  std::unordered_map<Op const*, pelk::string_tag_t> names_of_copies;  // of ops, which have no definition
 
   Graph& graph;
 

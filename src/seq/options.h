@@ -60,9 +60,8 @@ struct SequencerOptions {
   // Unknown words leave a setting as it is.
   void apply_graph_options(GraphOptions const&, uint32_t tcm_size);
 
-  OpSort group_sort() const {
-    return algorithm == dp || algorithm == dp_use_heuristic || algorithm == dp_pin ? dp_op_sort : op_sort;
-  }
+  bool partitions() const { return algorithm == dp || algorithm == dp_use_heuristic || algorithm == dp_pin; }
+  OpSort group_sort() const { return partitions() ? dp_op_sort : op_sort; }
   // Whether the ops of a group get their places once, and not whenever something is tried with them. Left
   // open, those do that are sorted by what they read, since that takes long.
   bool precompute_sort() const {

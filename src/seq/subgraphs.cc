@@ -83,8 +83,10 @@ BatchedOrder sequence_by_groups(DPOpGraph& g, SequencerOptions const& options) {
   using Options = SequencerOptions;
   OpSetOrder order_of(g, options);
   DPGraph<DPGroupNode> const groups = build_groups(g, options, order_of);
-  if (options.algorithm == Options::dp && groups.nodes().size() > most_groups_in_any_order) {
-    Options in_one_order = options;
+  constexpr size_t most_in_any_order = 63;
+  if (options.algorithm == Options::dp && groups.nodes().size() > most_in_any_order) {
+    Options in_one_order =
+        options;  // which also keep the ops of a group in one: so there may be other groups
     in_one_order.algorithm = Options::dp_use_heuristic;
     return sequence_by_groups(g, in_one_order);
   }
@@ -110,7 +112,7 @@ BatchedOrder sequence_by_groups(DPOpGraph& g, SequencerOptions const& options) {
   mark_spilled_edges(g, options.algorithm == Options::pinned_greedy);
   if (options.debug) {
     write_subgraphs(runs);
-    write_group_reports(g, groups, runs, order_of);
+    write_group_reports(g, groups, runs, order_of, options.partitions());
   }
   BatchedOrder all;
   for (GroupRun const& run : runs) {

@@ -18,9 +18,8 @@ std::vector<GroupRun> greedy_runs(DPGraph<DPGroupNode> const&, OpSetOrder const&
 // there. Unmarks the edges with such data; all others are marked as spilled.
 std::vector<GroupRun> pinned_greedy_runs(DPOpGraph&, DPGraph<DPGroupNode> const&, OpSetOrder const&,
                                          SequencerOptions const&);
-constexpr size_t most_groups_in_any_order = 63;
-// The fewest bytes pass from run to run that can be: for `dp` in any order of the groups, else where they
-// keep to one that seems good. Ops have indices below `end_index`.
+// The fewest bytes pass from run to run that can be: for `dp` in any order of the groups, which are few then;
+// else where they keep to one that seems good. Ops have indices below `end_index`.
 std::vector<GroupRun> partition(DPGraph<DPGroupNode> const&, uint32_t end_index, OpSetOrder const&,
                                 SequencerOptions const&);
 

@@ -2,6 +2,7 @@
 
 #include <fstream>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "include/fa_alloc.h"
 #include "include/graph.h"
@@ -20,81 +21,134 @@ LargestOp check_single_op_tcm(DPOpGraph const& g) {
   return largest;
 }
 
-uint32_t write_tcm_usage_csv(DPOrder const& order, char const* path) {
-  std::ofstream file;
-  if (path) file.open(path);
-  file.imbue(std::locale::classic());
-  file << "node,phase,tcm_usage\n";
-  std::unordered_map<DPOpNode const*, size_t> readers;  // still to come
-  for (DPOpNode const* const n : order) readers[n] = n->successors.size();
-  uint64_t in_use = 0, most = 0;
+// ---- Which steps use a block
+
+namespace {
+
+// Of each step: its op, and those without a node that run right before it.
+std::vector<TcmStep> steps_of(DPOrder const& order) {
+  std::vector<TcmStep> steps;
+  std::unordered_set<Op const*> seen;
   for (DPOpNode const* const n : order) {
-    auto const note = [&](char const* phase) {
-      file << n->type.view() << ',' << phase << ',' << in_use << '\n';
-    };
-    note("deallocate_start");
-    in_use += n->new_out_bytes;
-    most = std::max(most, in_use);
-    note("allocate");
+    steps.push_back({n->type, {n->op}});
     for (auto const& [producer, edge] : n->predecessors)
-      if (auto const known = readers.find(producer); known != readers.end() && --known->second == 0)
-        in_use -= producer->new_out_bytes;
-    note("deallocate_end");
+      std::ranges::copy_if(edge->bypassed, std::back_inserter(steps.back().ops),
+                           [&](Op const* op) { return seen.insert(op).second; });
+  }
+  return steps;
+}
+
+// A block in the fast memory counts once, whoever writes into it: from the first step that uses it to the
+// last.
+struct BlockLife {
+  uint64_t bytes;
+  size_t first, last;
+};
+
+class BlockLives {
+ public:
+  BlockLives(fa::FancyAllocator& allocator, std::vector<TcmStep> const& steps) : used_(steps.size()) {
+    for (size_t step = 0; step < steps.size(); ++step)
+      for (Op const* const op : steps[step].ops)
+        for (bool const input : {false, true})
+          fa::each_block(allocator, *op, input, MemoryClass::TCM, [&](fa::BlockRecord const& b) {
+            void* const id = allocator.id_of(b);
+            BlockLife const first = {fa::round_up(b.size, fa::unit_bytes), step, step};
+            lives_.try_emplace(id, first).first->second.last = step;
+            if (used_[step].empty() || used_[step].back() != id) used_[step].push_back(id);
+          });
+  }
+  BlockLife const& operator[](void* block) const { return lives_.at(block); }
+  std::vector<void*> const& used_at(size_t step) const { return used_[step]; }  // perhaps more than once
+
+  struct Change {
+    uint64_t begin = 0, end = 0;  // bytes of the blocks that a step is the first to use, or the last
+  };
+  std::vector<Change> changes() const {
+    std::vector<Change> all(used_.size());
+    for (auto const& [block, life] : lives_) {
+      all[life.first].begin += life.bytes;
+      all[life.last].end += life.bytes;
+    }
+    return all;
+  }
+
+ private:
+  std::unordered_map<void*, BlockLife> lives_;
+  std::vector<std::vector<void*>> used_;
+};
+
+}  // namespace
+
+uint32_t block_peak_tcm(DPOpGraph const& g, DPOrder const& order) {
+  uint64_t in_use = 0, most = 0;
+  for (auto const [begin, end] : BlockLives(*g.graph.allocator, steps_of(order)).changes()) {
+    most = std::max(most, in_use += begin);
+    in_use -= end;
   }
   return saturated(most);
 }
+
+void write_tcm_usage_csv(fa::FancyAllocator& allocator, std::vector<TcmStep> const& steps, char const* path) {
+  std::ofstream file(path);
+  file.imbue(std::locale::classic());
+  file << "node,phase,tcm_usage\n";
+  std::vector<BlockLives::Change> const changes = BlockLives(allocator, steps).changes();
+  uint64_t in_use = 0;
+  for (size_t step = 0; step < steps.size(); ++step) {
+    auto const note = [&](char const* phase) {
+      file << steps[step].name.view() << ',' << phase << ',' << in_use << '\n';
+    };
+    note("deallocate_start");
+    in_use += changes[step].begin;
+    note("allocate");
+    in_use -= changes[step].end;
+    note("deallocate_end");
+  }
+}
+void write_tcm_usage_csv(DPOpGraph const& g, DPOrder const& order, char const* path) {
+  write_tcm_usage_csv(*g.graph.allocator, steps_of(order), path);
+}
+
+// ---- What comes and goes
 
 namespace {
 
 class TcmTrace {
  public:
   TcmTrace(DPOpGraph const& g, DPOrder const& order)
-      : allocator_(*g.graph.allocator), order_(order), places_(order), balance_(order.size()) {}
+      : order_(order), places_(order), lives_(*g.graph.allocator, steps_of(order)) {}
 
-  uint32_t print() {
-    std::vector<size_t> readers;  // still to come
-    for (DPOpNode const* const n : order_) readers.push_back(n->successors.size());
+  void print() {
     for (step_ = 0; step_ < order_.size(); ++step_) {
       DPOpNode const& n = *order_[step_];
+      Blocks const used(lives_.used_at(step_).begin(), lives_.used_at(step_).end());
+      Blocks back, unread;
+      for (void* const block : used) {
+        if (lives_[block].first < step_) back.insert(block);
+        if (lives_[block].last == step_) unread.insert(block);
+      }
+      come("fill_alloc", back);
+      come("output_alloc", used);
+      go("spill_dealloc", away_for_all(n, 0));
       for (auto const& [producer, edge] : n.predecessors)
-        note("fill_alloc", *producer, bytes(not_yet_back(*producer, *edge, n)));
-      note("output_alloc", n, n.new_out_bytes);
-      note("spill_dealloc", n, -bytes(away_for_all(n, 0)));
-      for (auto const& [producer, edge] : n.predecessors)
-        note("final_dealloc", *producer,
-             --readers[producer->place] ? -bytes(away_for_all(*producer, edge->spill_id))
-                                        : -int64_t(producer->new_out_bytes));
+        go("final_dealloc", away_for_all(*producer, edge->spill_id));
+      go("final_dealloc", unread);
     }
-    log_line("Non zeroed ops");
-    for (size_t step = 0; step < order_.size(); ++step)
-      if (balance_[step]) log_line("%zu,%zu\n", step, size_t(uint32_t(balance_[step])));
-    return saturated(uint64_t(most_));
+    log_line("Non zeroed ops");  // a list of those whose data stays, which is empty
   }
 
  private:
   using Blocks = std::set<void*>;
 
-  static Blocks spilled(DPOpNode const& producer, DPEdge const& edge, DPOpNode const& reader) {
-    Blocks all;
-    each_spilled_block(producer, edge, reader, [&](void* block, uint32_t) { all.insert(block); });
-    return all;
-  }
-  // What an earlier reader hasn't brought back already.
-  Blocks not_yet_back(DPOpNode const& producer, DPEdge const& edge, DPOpNode const& reader) const {
-    Blocks blocks = spilled(producer, edge, reader);
-    if (!blocks.empty())
-      for (auto const& [other, way] : producer.successors)
-        if (way->spill_id == edge.spill_id && other->place < step_)
-          for (void* const block : spilled(producer, *way, *other)) blocks.erase(block);
-    return blocks;
-  }
   // What none of the later readers finds in fast memory. Those that a fill with this id serves do.
   Blocks away_for_all(DPOpNode const& producer, uint32_t filled_id) const {
     std::optional<Blocks> common;
     for (auto const& [reader, edge] : producer.successors) {
       if (reader->place <= step_) continue;
       if (!edge->spilled || edge->spill_id == filled_id) return {};
-      Blocks const blocks = spilled(producer, *edge, *reader);
+      Blocks blocks;
+      each_spilled_block(producer, *edge, *reader, [&](void* block, uint32_t) { blocks.insert(block); });
       if (!common)
         common = blocks;
       else
@@ -102,58 +156,35 @@ class TcmTrace {
     }
     return common.value_or(Blocks());
   }
-  int64_t bytes(Blocks const& blocks) const {
-    int64_t sum = 0;
-    for (void* const block : blocks) sum += allocator_.block_size(block);
-    return sum;
+
+  void come(char const* what, Blocks const& blocks) {
+    std::map<size_t, int64_t> bytes;  // by the step that was the first to write them
+    for (void* const block : blocks)
+      if (there_.insert(block).second) bytes[lives_[block].first] += int64_t(lives_[block].bytes);
+    note(what, bytes);
+  }
+  void go(char const* what, Blocks const& blocks) {
+    std::map<size_t, int64_t> bytes;
+    for (void* const block : blocks)
+      if (there_.erase(block)) bytes[lives_[block].first] -= int64_t(lives_[block].bytes);
+    note(what, bytes);
+  }
+  void note(char const* what, std::map<size_t, int64_t> const& changes) {
+    for (auto const& [writer, bytes] : changes) {
+      most_ = std::max(most_, in_use_ += bytes);
+      log_line("%zu,%s,%zu,%zu,%zu,%zu\n", step_, what, writer, size_t(std::abs(bytes)), size_t(in_use_),
+               size_t(most_));
+    }
   }
 
-  void note(char const* what, DPOpNode const& writer, int64_t change) {
-    if (!change) return;
-    most_ = std::max(most_, in_use_ += change);
-    balance_[writer.place] += change;
-    log_line("%zu,%s,%zu,%zu,%zu,%zu\n", step_, what, size_t(writer.place), size_t(std::abs(change)),
-             size_t(in_use_), size_t(most_));
-  }
-
-  fa::FancyAllocator& allocator_;
   DPOrder const& order_;
   Places<DPOpNode> const places_;
-  std::vector<int64_t> balance_;  // of what each step has written
+  BlockLives const lives_;
+  Blocks there_;
   size_t step_ = 0;
   int64_t in_use_ = 0, most_ = 0;
 };
 
 }  // namespace
 
-uint32_t print_tcm_phase_rows(DPOpGraph const& g, DPOrder const& order) { return TcmTrace(g, order).print(); }
-
-uint32_t block_peak_tcm(DPOpGraph const& g, DPOrder const& order) {
-  fa::FancyAllocator& allocator = *g.graph.allocator;
-  struct Life {
-    uint64_t bytes;
-    size_t first, last;
-  };
-  std::unordered_map<size_t, Life> lives;
-  std::set<Op const*> seen;
-  for (size_t step = 0; step < order.size(); ++step) {
-    std::vector<Op const*> ops = {order[step]->op};
-    for (auto const& [producer, edge] : order[step]->predecessors)
-      std::ranges::copy_if(edge->bypassed, std::back_inserter(ops),
-                           [&](Op* op) { return seen.insert(op).second; });
-    for (Op const* const op : ops)
-      for (bool const input : {false, true})
-        fa::each_block(allocator, *op, input, MemoryClass::TCM, [&](fa::BlockRecord const& b) {
-          Life const first = {fa::round_up(b.size, fa::unit_bytes), step, step};
-          lives.try_emplace(allocator.index_of(b), first).first->second.last = step;
-        });
-  }
-  std::vector<int64_t> change(order.size() + 1);
-  for (auto const& [block, life] : lives) {
-    change[life.first] += int64_t(life.bytes);
-    change[life.last + 1] -= int64_t(life.bytes);
-  }
-  int64_t in_use = 0, most = 0;
-  for (int64_t const c : change) most = std::max(most, in_use += c);
-  return saturated(uint64_t(most));
-}
+void print_tcm_phase_rows(DPOpGraph const& g, DPOrder const& order) { TcmTrace(g, order).print(); }

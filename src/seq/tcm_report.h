@@ -8,14 +8,18 @@ struct LargestOp {
 };
 LargestOp check_single_op_tcm(DPOpGraph const&);
 
-// Writes what is in use before, during and after each step of an order, and returns the most. Without a path,
-// or where the file can't be written, it only returns that.
-uint32_t write_tcm_usage_csv(DPOrder const&, char const* path);
+// The ops that run at a step, and what a table calls them.
+struct TcmStep {
+  pelk::string_tag_t name;
+  std::vector<Op const*> ops;
+};
+// Writes what is in use before, during and after each step. Nothing where the file can't be written.
+void write_tcm_usage_csv(fa::FancyAllocator&, std::vector<TcmStep> const&, char const* path);
+// The same for an order, whose ops without a node run right before their readers.
+void write_tcm_usage_csv(DPOpGraph const&, DPOrder const&, char const* path);
+uint32_t block_peak_tcm(DPOpGraph const&, DPOrder const&);  // the most that is in use then
 
-// Prints what comes into the fast memory and what leaves it at each step, as the edges say, and returns the
-// most that is in use. A row has the step, what happens, the step that has written the data, its bytes, what
-// is in use then, and the most so far. Last come the steps whose data doesn't add up to nothing.
-uint32_t print_tcm_phase_rows(DPOpGraph const&, DPOrder const&);
-
-// The most that is in use at a step, block by block, with the ops that run in between.
-uint32_t block_peak_tcm(DPOpGraph const&, DPOrder const&);
+// Prints what comes into the fast memory and what leaves it at each step, as the edges say. A row has the
+// step, what happens, the first step that has written the data, its bytes, what is in use then, and the most
+// so far.
+void print_tcm_phase_rows(DPOpGraph const&, DPOrder const&);
