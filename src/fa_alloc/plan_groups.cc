@@ -197,12 +197,36 @@ class ReservingPlanner : GroupPlanner {
       if (attempt(cap, place_all)) return true;
       choose_front([&](BlockGroup const& g) { return g.end() > limit_; });
       if (attempt(cap, stop_at_first_failure)) return true;
-      if (cap < quarter) return false;
+      if (cap < quarter) break;
     }
+    return attempt_from_both_ends();
   }
 
  private:
   enum Effort { place_all, stop_at_first_failure };
+
+  // Large blocks that follow each other, each made of the one before, may leave no room between the two. So
+  // they go to the lower and to the upper end of the memory by turns, as they come.
+  bool attempt_from_both_ends() {
+    std::iota(order_.begin(), order_.end(), 0);
+    front_ = 0;
+    move_to_front([&](BlockGroup const& g) { return g.largest_block() >= limit_ / 8; });
+    std::ranges::stable_sort(std::span(order_).first(front_), {},
+                             [&](uint32_t i) { return groups_[i].first; });
+    from_both_ends_ = true;
+    return attempt(limit_, stop_at_first_failure);
+  }
+  bool place_at_an_end(BlockGroup& g, UnitSet const& occupied) {
+    uint32_t at = occupied.first_fit(g.total_units);
+    if (at + g.total_units > limit_) return place_group(g, occupied, limit_);
+    if (at > 0)
+      occupied.each_gap_below(limit_, [&](Interval gap) {
+        if (gap.size() >= g.total_units) at = gap.end - g.total_units;
+      });
+    g.clear_places();
+    g.place_rest(at);
+    return true;
+  }
 
   bool attempt(uint32_t cap, Effort effort) {
     held_.clear();
@@ -212,7 +236,10 @@ class ReservingPlanner : GroupPlanner {
       BlockGroup& g = groups_[i];
       bool const in_front = position < front_;
       held_.find_around(g, around_);
-      if (!place_group(g, around_.occupied, in_front ? limit_ : cap)) make_room(g, cap);
+      bool const placed = in_front && from_both_ends_
+                              ? place_at_an_end(g, around_.occupied)
+                              : place_group(g, around_.occupied, in_front ? limit_ : cap);
+      if (!placed) make_room(g, cap);
       if (in_front)
         held_.hold_in_front(i);
       else
@@ -252,6 +279,7 @@ class ReservingPlanner : GroupPlanner {
 
   size_t const steps_;
   Reservations held_;
+  bool from_both_ends_ = false;
   Reservations::Neighbours around_;  // the group that is being placed
 };
 

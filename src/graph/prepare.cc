@@ -55,6 +55,7 @@ class Preparation {
 
   // The second half.
   GraphStatus compare_sequencers();
+  GraphStatus try_both_schedulers();
   GraphStatus do_prepare2_retry_loop();
   GraphStatus do_prepare2();
   GraphStatus prepare_ops();
@@ -95,7 +96,7 @@ GraphStatus Preparation::run() {
     GraphStatus const status = compare_sequencers();
     if (failed(status) || graph_.state() == Graph::prepared) return status;
   }
-  return do_prepare2_retry_loop();
+  return try_both_schedulers();
 }
 
 // ---- The first half
@@ -227,8 +228,9 @@ GraphStatus Preparation::compare_sequencers() {
   for (char const* const name : {"df", "stcut"}) {
     options_.initial_sequencer = name;
     GraphStatus const status = do_prepare2_retry_loop();
-    if (failed(status) || graph_.state() == Graph::prepared) return status;
-    uint32_t const span = estimate_sequence_totals(graph_.run_list).span;
+    bool const fits = code_of(status) != status::out_of_vtcm;
+    if (fits && (failed(status) || graph_.state() == Graph::prepared)) return status;
+    uint32_t const span = fits ? estimate_sequence_totals(graph_.run_list).span : ~0u;
     if (!best || span < shortest) {
       best = name;
       shortest = span;
@@ -240,6 +242,19 @@ GraphStatus Preparation::compare_sequencers() {
   options_.combined_df_stcut_flow = 0;
   options_.initial_sequencer = best;
   return 0;
+}
+
+// Where data finds no place in the order of one scheduler, it may in that of the other.
+GraphStatus Preparation::try_both_schedulers() {
+  GraphOptions const before = options_;
+  GraphStatus const status = do_prepare2_retry_loop();
+  if (code_of(status) != status::out_of_vtcm) return status;
+  bool const by_cuts = !sequencer_ || !sequencer_->has_order;
+  options_ = before;
+  options_.combined_df_stcut_flow = 0;  // or the sequencer may leave it to the cuts again
+  options_.initial_sequencer = by_cuts ? "df" : "stcut";
+  graph_.set_state(Graph::retry);
+  return do_prepare2_retry_loop();
 }
 
 // Ends with the list of reductions at the latest, which begins only after an order that nothing had to leave.

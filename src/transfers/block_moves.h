@@ -38,7 +38,8 @@ struct SpillPlan {
   uint64_t budget;
   std::vector<std::pair<void*, uint32_t>> leaving;  // with the step; sorted
 };
-// Inserts their spills and fills. Others go only where the memory isn't large enough for all.
+// Inserts their spills and fills. Others go only where that isn't enough; with a budget of 0, where the whole
+// memory isn't.
 GraphStatus insert_planned_spills(Graph&, SpillPlan const&);
 
 // Whether a tensor is flat, and its block larger than it is.

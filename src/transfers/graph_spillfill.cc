@@ -219,7 +219,9 @@ GraphStatus SpillFillPass::relieve(uint32_t step, double budget) {
   if (!plan_) return spill_until(enough, idle, step);
   auto const others = std::ranges::stable_partition(idle, [&](Idle const& i) { return is_planned(i); });
   GraphStatus const status = spill_until(enough, {idle.begin(), others.begin()}, step);
-  return status ? status : spill_until([&] { return in_use_[step] <= tcm_size; }, others, step);
+  double const limit =
+      budget > 0 ? budget : double(tcm_size);  // 0: whatever is planned leaves, but no others
+  return status ? status : spill_until([&] { return double(in_use_[step]) <= limit; }, others, step);
 }
 
 // Those that come back together go together. The spills come before the fills for this step.

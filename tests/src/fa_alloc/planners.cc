@@ -200,6 +200,28 @@ TEST(Planners, Places) {
   }
 }
 
+// Each is made of the one before, with something small beside them, and any two of them nearly fill the
+// memory.
+TEST(Planners, LargeBlocksFollowEachOther) {
+  Graph const first(2);  // which starts what all of them share
+  std::mt19937 random(1);
+  constexpr uint32_t units = 512, small = 8;
+  for (int i = 0; i < 300; ++i) {
+    Network n;
+    std::vector<Network::life> lives;
+    uint32_t size = units / 4 + random() % (units / 2);
+    for (uint32_t step = 0; step < 20; ++step) {
+      lives.push_back({step, step + 1, size * 2048});
+      lives.push_back({step, step + 1, small / 2 * 2048});
+      size = units - small - size - random() % 4;
+    }
+    n.add_blocks(lives);
+    n.set_tcm_size(units * 2048);
+    ASSERT_EQ(test::reserving.plan(n.allocator, n.run_list), 0) << "graph " << i;
+    n.expect_sound();
+  }
+}
+
 TEST(Planners, SayWhenThereIsNoRoom) {
   Network n;
   n.add_blocks({{0, 2, 4096}, {1, 3, 2048}});

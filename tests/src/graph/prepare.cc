@@ -302,11 +302,14 @@ TEST_F(Preparation, GivesUpAtTheEndOfTheList) {
   chain(g, {"Awkward"});
   g->options.initial_sequencer = "stcut";
   g->options.sched_threshold_reduction_list = "0.15";
-  script.greedy = [&] { return just_after("prepare_schedule"); };
-  expect_failure(
-      14, Graph::preparing,
-      "731:insert_spill_fill failure with fatal TCM request. Possible retry with parameter tuning");
-  EXPECT_EQ(attempts(), 2);
+  script.greedy = [&] {
+    return just_after(g->options.initial_sequencer == "stcut" ? "prepare_schedule" : "prepare_insert_dma");
+  };
+  EXPECT_PRED2(
+      mentions, printed_by([&] { EXPECT_EQ(g->prepare(), 14); }),
+      "731:insert_spill_fill failure with fatal TCM request. Possible retry with parameter tuning\n");
+  EXPECT_EQ(g->state(), Graph::preparing);
+  EXPECT_EQ(attempts(), 2 + 6) << "the last ones by the sequencer";
 }
 
 TEST_F(Preparation, GivesUpBeforeNothingIsLeftOfTheThreshold) {
@@ -315,16 +318,35 @@ TEST_F(Preparation, GivesUpBeforeNothingIsLeftOfTheThreshold) {
   g->options.sched_threshold_reduction_list = "0.25,,0.25,0.25,0.01";
   script.greedy = [&] { return just_after("prepare_insert_dma"); };
   EXPECT_EQ(g->prepare(), 14);
-  EXPECT_EQ(attempts(), 3);
+  EXPECT_EQ(attempts(), 3 + 6);
 }
 
 // An order that nothing has to leave comes first, and lowers nothing.
 TEST_F(Preparation, GivesUpWhenTheSequencerHasLoweredItsLimitsToo) {
   chain(g, {"Awkward"});
-  script.greedy = [&] { return just_after("prepare_insert_dma"); };
+  double lowest = 1;
+  script.greedy = [&] {
+    lowest = std::min(lowest, g->options.df_max_tcm_ratio);
+    return just_after("prepare_insert_dma");
+  };
   EXPECT_EQ(g->prepare(), 14);
-  EXPECT_EQ(attempts(), 6);
-  EXPECT_DOUBLE_EQ(g->options.df_max_tcm_ratio, 0.6);
+  EXPECT_EQ(attempts(), 6 + 5) << "the last ones by cuts";
+  EXPECT_DOUBLE_EQ(lowest, 0.6);
+}
+
+TEST_F(Preparation, TriesTheOtherSchedulerWhereOneFindsNoPlace) {
+  for (std::string const first : {"df", "stcut"}) {
+    test::SmallGraph graph;
+    chain(graph, {"Awkward"});
+    graph->options.collect_timing = true;
+    graph->options.initial_sequencer = first;
+    script.greedy = [&] {
+      return graph->phases.back().name == std::string_view("prepare_insert_dma") &&
+             graph->options.initial_sequencer == first;
+    };
+    EXPECT_EQ(graph->prepare(), 0) << first;
+    EXPECT_EQ(graph.run({{1, 2, 3, 4}}), (Numbers{{2, 3, 4, 5}}));
+  }
 }
 
 TEST_F(Preparation, NeedsNoTrialWhereEverythingFits) {
