@@ -77,10 +77,12 @@ template <class Form> class Convolution {
       : out_(out), in_(in), f_(f), form_(form) {
     tile_ = {.depthwise = f.depthwise, .scale = scale_, .rectified = f.rectified, .most = f.most};
     if (are_open_) {
-      tile_.rows = f.rows(), tile_.columns = f.columns();
-      tile_.start = bias_;
+      tile_.columns = f.columns();
       tile_.image = {nullptr, form.stride_w * step(in, 2), form.dilation_h * step(in, 1),
                      form.dilation_w * step(in, 2)};
+      // The cache has few places for lines that lie whole pages apart.
+      constexpr int page = 4096 / sizeof(float);
+      if (!f.depthwise && tile_.image.next_pixel % page == 0) most_pixels_ = std::min(most_pixels_, 7u);
       tile_.weights = {nullptr, step(f.weights, 0), step(f.weights, 1), step(f.weights, 2)};
     } else {  // there, a tile gets sums that are done, and finishes them
       tile_.start = sums_, tile_.next_start = lanes;
@@ -91,8 +93,12 @@ template <class Form> class Convolution {
     auto const [images, rows, columns, depth] = out_.at.size;
     for (coords at{}; at[3] < depth; at[3] += float_tile::most_outputs) {
       start(at[3]);
-      for (at[0] = 0; at[0] < images; ++at[0])
-        for (at[1] = 0; at[1] < rows; ++at[1]) row(at);
+      uint32_t const at_once = rows_at_once();
+      for (first_row_ = 0; first_row_ == 0 || first_row_ < f_.rows(); first_row_ += at_once) {
+        if (are_open_) take_rows(at_once);
+        for (at[0] = 0; at[0] < images; ++at[0])
+          for (at[1] = 0; at[1] < rows; ++at[1]) row(at);
+      }
     }
   }
 
@@ -131,21 +137,44 @@ template <class Form> class Convolution {
     };
     read(f_.scale, scale_, 1);
     read(f_.bias, bias_, 0);
-    if (are_open_) tile_.inputs = inputs(), tile_.weights.first = f_.weights.at.at<float>(weight(0, 0, 0));
+    if (are_open_) tile_.inputs = inputs();
+  }
+
+  // Of the filter, as many as the cache holds the weights of: all pixels meet these before the next ones
+  // come. Meanwhile the result holds the sums.
+  uint32_t rows_at_once() const {
+    constexpr uint64_t cached = 512 << 10;
+    uint64_t const of_row = uint64_t(f_.columns()) * inputs() * tile_.outputs * sizeof(float);
+    if (!are_open_ || !is_open_ || of_row * f_.rows() <= cached) return std::max(f_.rows(), 1u);
+    return uint32_t(std::max<uint64_t>(cached / of_row, 1));
+  }
+  void take_rows(uint32_t at_once) {
+    uint32_t const left = f_.rows() - first_row_;
+    bool const last = left <= at_once;
+    tile_.rows = std::min(left, at_once);
+    tile_.weights.first = f_.weights.at.at<float>(weight(first_row_, 0, 0));
+    tile_.scale = last ? scale_ : nullptr;
+    tile_.rectified = last && f_.rectified;
+    tile_.start = bias_, tile_.next_start = 0;
   }
 
   // In tiles of one width, or nearly.
   void row(coords at) {
-    uint32_t const columns = out_.at.size[2], tiles = (columns - 1) / float_tile::most_pixels + 1,
+    uint32_t const columns = out_.at.size[2], tiles = (columns - 1) / most_pixels_ + 1,
                    width = (columns - 1) / tiles + 1;
-    if (are_open_) tile_.image.first = in_.at.at<float>({at[0], at[1] * form_.stride_h, 0, first_input()});
+    if (are_open_)
+      tile_.image.first =
+          in_.at.at<float>({at[0], at[1] * form_.stride_h + first_row_ * form_.dilation_h, 0, first_input()});
     for (; at[2] < columns; at[2] += width, tile_.image.first += width * tile_.image.next_pixel) {
       tile_.pixels = std::min(width, columns - at[2]);
       if (!are_open_) sum_taps(at);
-      if (is_open_)
-        tile_.compute(out_.at.at<float>(at), step(out_, 2));
-      else
+      if (is_open_) {
+        float* const to = out_.at.at<float>(at);
+        if (first_row_ > 0) tile_.start = to, tile_.next_start = step(out_, 2);
+        tile_.compute(to, step(out_, 2));
+      } else {
         write(at);
+      }
     }
   }
 
@@ -209,7 +238,8 @@ template <class Form> class Convolution {
   bool const grouped_ = f_.depth() < depth_of_image();
   bool const are_open_ = are_open(), is_open_ = are_flat_floats(out_);  // the operands, the result
 
-  uint32_t first_output_ = 0;
+  uint32_t most_pixels_ = float_tile::most_pixels;  // of a tile
+  uint32_t first_output_ = 0, first_row_ = 0;       // of the filter
   float_tile tile_;  // it is changed from tile to tile: a copy for each would cost a quarter of the speed
   float scale_[float_tile::most_outputs], bias_[float_tile::most_outputs];
   float sums_[float_tile::most_pixels * lanes], pixels_[float_tile::most_pixels * lanes],
