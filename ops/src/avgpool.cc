@@ -147,15 +147,21 @@ Tree const pool = Op("AvgPool_valid", "In", "Window", "Stride", "count_pad");
 Size const height = DIM("Window", 1), width = DIM("Window", 2);
 Int const counts_padding = CONST_INT("count_pad", 0);
 
+// Padding that does not count has an op of its own: it must not become one with padding that does.
+Tree left_out(Tree before, Tree size) {
+  return typed("In", shaped(size, Op("AvgPool_valid.pad", "In", before, gen_Shape(0, 0, 0, 0), size)));
+}
+
 void client_op() {
   Tree const named = Op("TKA_PoolAvg2d", "In", "window", "stride", "pads", "count_pad");
-  Tree const padded_size = pad_total_for_tka("In", "pads");
-  Tree const padded =
-      typed("In", shaped(padded_size, Op("Pad_shape", "In", pad_before_for_tka("In", "pads"), padded_size)));
+  Tree const padded_size = pad_total_for_tka("In", "pads"), before = pad_before_for_tka("In", "pads");
+  Tree const padded = typed("In", shaped(padded_size, Op("Pad_shape", "In", before, padded_size)));
+  Tree const window = reshape_hw_to_4d("window"), stride = reshape_hw_to_4d("stride");
   // A pooling that pads nothing has nothing to leave out.
   Tree const counts = SELECT(any_pad_positive("pads"), "count_pad", gen_ConstScalar_i32(1));
   rule(1000, named, reads_padding("pads", "window", "stride"),
-       Op("AvgPool_valid", padded, reshape_hw_to_4d("window"), reshape_hw_to_4d("stride"), counts));
+       Op("AvgPool_valid", SELECT(counts_padding == 0, left_out(before, padded_size), padded), window, stride,
+          counts));
 
   // Some are convolutions with weights of 1, where no window reaches beyond what is padded.
   auto const is = [](char const* pair, int32_t n) {
@@ -187,11 +193,9 @@ void named_forms() {
   rule(2000, Op("AvgPool_valid", "In", "Window", "Stride"), ALWAYS,
        Op("AvgPool_valid", "In", "Window", "Stride", gen_ConstScalar_i32(1)));
   Tree const padded_size = pool_same_padded_size("In", "Window", "Stride");
-  Tree const padded =
-      shaped(padded_size,
-             typed("In", Op("Pad_shape", "In", pool_same_before("In", "Window", "Stride"), padded_size)));
   rule(2001, Op("AvgPool_same", "In", "Window", "Stride"), ALWAYS,
-       Op("AvgPool_valid", padded, "Window", "Stride", gen_ConstScalar_i32(0)));
+       Op("AvgPool_valid", left_out(pool_same_before("In", "Window", "Stride"), padded_size), "Window",
+          "Stride", gen_ConstScalar_i32(0)));
 
   // The mean of four means, while the windows lie side by side and inside the image.
   auto const even = [](Size x) { return x % 2 == 0; };
@@ -207,6 +211,23 @@ void named_forms() {
          two, two, "count_pad"));
   rule(2001, pool, height == 1 && width == 1 && DIM("Stride", 1) == 1 && DIM("Stride", 2) == 1,
        Op("Requantize", "In"));
+}
+
+// It is never made, but where a piece has none.
+void padding_that_does_not_count() {
+  Tree const padded = Op("AvgPool_valid.pad", "In", "before", "start", "total");
+  rule(2016, Op("Slice_shape", padded, "Start", "Size"), ALWAYS,
+       Op("AvgPool_valid.pad", "In", "before", split_merge_start("start", "Start"), gen_ShapeOf("*")));
+  auto const reaches_outside = [](int axis) {
+    return DIM("start", axis) < DIM("before", axis) ||
+           DIM("start", axis) + DIM("total", axis) > DIM("before", axis) + DIM("In", axis);
+  };
+  rule(
+      2017, Op("AvgPool_valid", padded, "Window", "Stride", "count_pad"),
+      reaches_outside(1) || reaches_outside(2),
+      Op("AvgPool_with_pad", "In", gen_ShapeOf("Window"), gen_ShapeOf("Stride"), "before", "start", "total"));
+  rule(2018, padded, ALWAYS,
+       Op("SlicePad_shape", "In", "before", "start", "total", gen_ConstScalar_i32(zero_in("*"))));
 }
 
 void pieces() {
@@ -227,23 +248,12 @@ void avgpool_rules() {
   client_op();
   named_forms();
   pieces();
+  padding_that_does_not_count();
 
-  // Padding that does not count is never made.
-  auto const padded_by = [](int axis) {
-    return DIM("start", axis) < DIM("before", axis) ||
-           DIM("start", axis) + DIM("total", axis) > DIM("before", axis) + DIM("In", axis);
-  };
-  auto const inside = [](int axis) {
-    return DIM("before", axis) == 0 && DIM("start", axis) + DIM("total", axis) <= DIM("In", axis);
-  };
-  Trees const window = list(gen_ShapeOf("Window"), gen_ShapeOf("Stride"));
-  rule(3000,
-       Op("AvgPool_valid", Op("SlicePad_shape", "In", "before", "start", "total", "value"), "Window",
-          "Stride", "count_pad"),
-       counts_padding == 0 && (padded_by(1) || padded_by(2)) && inside(0) && inside(3),
-       Op("AvgPool_with_pad", "In", window, "before", "start", "total"));
   Tree const none = gen_Shape(0, 0, 0, 0);
-  rule(3001, pool, ALWAYS, Op("AvgPool_with_pad", "In", window, none, none, gen_ShapeOf("In")));
+  rule(3001, pool, ALWAYS,
+       Op("AvgPool_with_pad", "In", gen_ShapeOf("Window"), gen_ShapeOf("Stride"), none, none,
+          gen_ShapeOf("In")));
 
   runs_on_croutons_in_vtcm(
       {.op = Op("AvgPool_with_pad", "In", "Window", "Stride", "before", "start", "total"),
