@@ -37,6 +37,19 @@ OpRef pad_value_to_int32(Replacement& r, OpDef const& as, OpRef in, OpRef pad) {
   return r.graph.gen_Const_int32_vec(as, std::array{int32_t(std::clamp<int64_t>(code, least, most))});
 }
 
+// Whether the image has no code for a number, but the result has one.
+Cond only_result_has_code(Real number) {
+  return [number, in = Ref("In"), out = Ref("*")](Context c) {
+    auto const has_code = [&](OutputDef const& d) {
+      auto const [least, most] = codes_of(d.dtype);
+      double const code = std::rint(number(c) / d.stepsize) + d.zero_offset;
+      return is_quantized(d.dtype) && double(least) <= code && code <= double(most);
+    };
+    OutputDef const& image = c.outdef(in(c));
+    return is_quantized(image.dtype) && !has_code(image) && has_code(c.outdef(out(c)));
+  };
+}
+
 // ---- In blocks of the image
 
 // Whether a tensor may consist of another one's blocks. What lies around it there is not its own.
@@ -98,8 +111,13 @@ void lower_front_end() {
   rule(1000, Op("TKA_Pad", "In", "Scheme", "Amounts", "Value"), CONST_INT("Scheme", 0) == 0,
        Op("Pad_value", "In", paddings, "Value"));
   Cond const needs_code = DTYPE("Value") != Int32 && DTYPE("In") != Float32 && DTYPE("In") != Float16;
-  Tree const code = CALL(pad_value_to_int32, "In", "Value");
-  rule(1000, Op("Pad_value", "In", "Paddings", "Value"), needs_code, Op("Pad_value", "In", "Paddings", code));
+  auto const padded = [](Tree in, Ref encoding) {
+    return Op("Pad_value", in, "Paddings", CALL(pad_value_to_int32, encoding, "Value"));
+  };
+  Tree const pad = Op("Pad_value", "In", "Paddings", "Value");
+  rule(1000, pad, needs_code, padded("In", "In"));
+  rule(1000, pad, needs_code && only_result_has_code(CONST_FLOAT("Value", 0)),
+       padded(shaped("In", Op("Requantize", "In")), "*"));
 }
 
 // The pad value fills a crouton of its own, from which everything else takes it.
