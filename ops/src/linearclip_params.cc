@@ -128,7 +128,12 @@ bool has_linearclip(OutputDef const& out, OutputDef const& in, float gain) {
   if ((!from_bytes && in.dtype != DType::QUInt16) || (!to_bytes && out.dtype != DType::QUInt16)) return false;
   Line const line = {in.stepsize * gain / out.stepsize, float(out.zero_offset), in.zero_offset};
   if (std::isnan(line.gain)) return true;  // as good as anything
-  if (from_bytes) return to_bytes ? line.exponent() < 8 : std::abs(line.gain) <= most_gain_to_words;
+  if (from_bytes && to_bytes) return line.exponent() < 8;
+  if (from_bytes) {  // the largest result has 16 bits behind the point, where the gain is below 2
+    float const ends[] = {0, -line.gain * float(line.zero), line.gain * float(UINT8_MAX - line.zero)};
+    float const largest = line.offset + *std::ranges::max_element(ends);
+    return std::abs(line.gain) <= most_gain_to_words && (largest < 32767 || std::abs(line.gain) > 2);
+  }
   if (to_bytes) return line.exponent() < 1;
   // What is added, for codes of which the middle or the first is 0, has 3 bits behind the point.
   constexpr double most = 0x1p28;
