@@ -66,7 +66,7 @@ void bilinear_python_rules() {
   Tree const twice =
       Op("crop_python", shaped(CALL(between, size), Op("bilinear_upsample_mid", padded)), "crop_vale");
   rule(2000, Op("bilinear_upsample", "Input", "pad", "MirrorMode", "crop_vale"), ALWAYS,
-       SELECT(SAME_ENCODING("Input", "*"), twice, Op("Requantize", typed("Input", twice))));
+       typed("Input", twice));
 
   auto const first_row = [](Replacement&, OpDef const&, Split_Context piece) {
     return QuickShape{4, {0, 2 * uint32_t(piece.start)}};

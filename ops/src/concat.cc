@@ -143,10 +143,12 @@ Ref each_input() { return INPUT("Join", START("I")); }
 Tree joined(Tree each) { return OP_ITER(Op("Concat", "Axis"), "I", 1, N_INPUTS("Join"), each); }
 
 void fewer_joins() {
+  moves_numbers({"Concat"});
+
   // The inputs are made in the encoding of the output, so that codes can be copied.
   rule(2011, OpV("Concat"), PRED(concat_inputs_requant_differ, "*"), requant_concat_producers);
   rule(2020, OpV("Concat"), PRED(has_nested_concat_same_axis, "*"), flatten_nested_concat);
-  rule(2026, Op("Concat", "Axis", "In"), can_stand_for("In", "*"), "In");
+  rule(2026, Op("Concat", "Axis", "In"), DTYPE("In") == DTYPE("*"), "In");
 
   // Three products with one channel: the constants are joined. "Tile_depth_thrice" copies codes of 16 bits.
   auto const product = [](Tag factor) { return Op("Mul", "In", constant(factor)); };
@@ -206,7 +208,8 @@ void windows() {
   Cond const from_the_start =
       on_every_axis([](int axis) { return DIM("Start", axis) == 0 && DIM("Before", axis) == 0; });
   rule(2026, part,
-       same_shape("In", "Size") && same_shape("In", "*") && from_the_start && can_stand_for("In", "*"), "In");
+       same_shape("In", "Size") && same_shape("In", "*") && from_the_start && DTYPE("In") == DTYPE("*"),
+       "In");
 
   // On every band of rows, where it is too large for VTCM.
   auto const all_of = [](int axis) {

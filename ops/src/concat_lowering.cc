@@ -116,6 +116,7 @@ bool has_ragged_depths(Context c, OpRef join) {
 }
 
 void joins() {
+  moves_numbers({"Concat.tmp"});
   rule(500, OpV("TKA_Concat"), N_INPUTS("*") > 0, axis_first("Concat.tmp"));
   rule(501, OpV("Concat.tmp"), N_INPUTS("*") > 0, with_one_encoding);
 

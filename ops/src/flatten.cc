@@ -34,6 +34,7 @@ namespace rules {
 
 void flatten_rules() {
   Tree const flatten = Op("Flatten", "In");
+  moves_numbers({"Flatten"});
   rule(2000, Op("Flatten", "In", "Unused"), ALWAYS, flatten);
   rule(2011, OpV("Flatten"), producer_requant_differs("*"), fold_requant_into_producer);
   requantize_behind(flatten);

@@ -104,7 +104,7 @@ void maxpool_rules() {
   // Step sizes that lie too far apart are changed behind the pooling.
   Cond const codes = DTYPE("In") == DTYPE("*") && has_unsigned_codes("*");
   Real const ratio = STEPSIZE("In") / STEPSIZE("*");
-  rule(2001, pool, codes && (ratio < 1 / 256.0f || ratio > 63.99f), Op("Requantize", typed("In", pool)));
+  rule(2001, pool, codes && (ratio < 1 / 256.0f || ratio > 63.99f), typed("In", pool));
 
   split(2003, pool, 0, 1, {"In"});
   split(2004, pool, 3, 256, {"In"}, DTYPE("In") != Float16 && DTYPE("*") != Float16);

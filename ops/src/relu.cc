@@ -80,6 +80,7 @@ namespace rules {
 
 void relu_rules() {
   Tree const relu = Op("Relu", "X"), clamp = Op("ReluMinMax", "X", "Min", "Max");
+  moves_numbers({"TKA_Relu", "TKA_ReluMinMax"});
   rule(1000, Op("TKA_Relu", "X"), ALWAYS, relu);
   rule(1000, Op("TKA_Relu1", "X"), ALWAYS, Op("Relu1", "X"));
   rule(1000, Op("TKA_Relu6", "X"), ALWAYS, Op("Relu6", "X"));

@@ -21,6 +21,7 @@ namespace rules {
 
 void requantize_rules() {
   Tree const requantize = Op("Requantize", "Input");
+  moves_numbers({"Requantize"});
   rule(1000, Op("TKA_Convert", "Input", "Dynamic_In", "Dynamic_Out"),
        CONST_INT("Dynamic_In", 0) == 0 && CONST_INT("Dynamic_Out", 0) == 0 && same_shape("Input", "*"),
        requantize);

@@ -100,6 +100,7 @@ void lower_front_end() {
 
 void fewer_reshapes() {
   Tree const reshape = Op("Reshape", "In");
+  moves_numbers({"Reshape"});
   Cond const changes_nothing = same_shape("In", "*") && DTYPE("In") == DTYPE("*");
   for (int const priority : {1000, 2000}) rule(priority, reshape, changes_nothing, "In");
   Cond const are_floats = DTYPE("In") == DTYPE("*") && (DTYPE("*") == Float16 || DTYPE("*") == Float32);

@@ -36,8 +36,7 @@ namespace rules {
 void resize_bilinear_rules() {
   client_resize("ResizeBilinear");
   Tree const resize = Op("ResizeBilinear", "In", "align", "hpc");
-  rule(2000, resize, same_shape("In", "*") && DTYPE("In") == DTYPE("*"),
-       SELECT(SAME_ENCODING("In", "*"), "In", Op("Requantize", "In")));
+  rule(2000, resize, same_shape("In", "*") && DTYPE("In") == DTYPE("*"), "In");
   split(2005, resize, 3, 32, {"In"});
 }
 

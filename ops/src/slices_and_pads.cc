@@ -59,13 +59,12 @@ Cond lies_in(Ref x) {
 void requantize_apart() {
   for (Tree const& op : {Op("SlicePad_shape", "In", "Before", "Start", "Size", "Value"),
                          Op("Slice_shape", "In", "Start", "Size"), Op("Pad_shape", "In", "Before", "Size")})
-    rule(2000, op, has_codes("In") && has_codes("*") && requantize_needed("*"),
-         Op("Requantize", typed("In", op)));
+    rule(2000, op, has_codes("In") && has_codes("*") && requantize_needed("*"), typed("In", op));
   // The pad value is a code of the image, and none of the result.
   Tree const pad = Op("Pad_value", "In", "Paddings", "Value");
-  rule(2000, pad, has_codes("In") && has_codes("*") && !can_stand_for("In", "*"),
-       Op("Requantize", typed("In", pad)));
+  rule(2000, pad, has_codes("In") && has_codes("*") && !can_stand_for("In", "*"), typed("In", pad));
   fixed_encoding({"SlicePad_shape", "Pad_shape", "Pad_value", "GenPad"});  // a pad value is a code
+  moves_numbers({"Slice_shape", "SlicePad_shape", "Pad_shape", "Pad_value"});
   rule(2011, OpV("Slice_shape"), producer_requant_differs("*"), fold_requant_into_producer);
 }
 

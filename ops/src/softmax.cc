@@ -201,7 +201,7 @@ void two_channels() {
   Real const steps = STEPSIZE("*") * 256.0f;
   Cond const in_256ths = steps > 0.995f && steps < 1.005f && ZERO_OFFSET("*") == 0;
   Cond const bytes = DTYPE("In") == QUint8 && DTYPE("*") == QUint8 && DIM("In", 3) == 2;
-  rule(2003, softmax, bytes && !in_256ths, Op("Requantize", encoded(QUint8, 0, 1 / 256.0f, softmax)));
+  rule(2003, softmax, bytes && !in_256ths, encoded(QUint8, 0, 1 / 256.0f, softmax));
   Tree const table = Op("Softmax.d2.TableGen", gen_ConstScalar_f32(STEPSIZE("In")), "Beta");
   rule(2006, softmax, bytes && in_256ths,
        Op("Softmax.d2", through("ForceFormat_Flat", "In"), "Beta",

@@ -103,7 +103,10 @@ void vtcm_move_ops() {
 
 namespace rules {
 
-// Whatever changes places with a move takes it to hand on the codes.
-void vtcm_move_rules() { fixed_encoding({croutons.into, croutons.out_of, flats.into, flats.out_of}); }
+void vtcm_move_rules() {
+  // Whatever changes places with a move takes it to hand on the codes.
+  fixed_encoding({croutons.into, croutons.out_of, flats.into, flats.out_of});
+  moves_numbers({croutons.into, croutons.out_of, flats.into, flats.out_of});
+}
 
 }  // namespace rules

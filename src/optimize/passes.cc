@@ -167,7 +167,7 @@ bool GraphOptContext::clamped_by_inputs(OpDef const& op) {
 // What takes an op's place means the same numbers: its readers may have been made for them.
 OpRef GraphOptContext::in_encoding_of(OpDef const& replaced, OpRef x) {
   OutputDef const &made = outdef(x), &wanted = replaced.output;
-  if (!is_quantized(wanted.dtype) || made.dtype != wanted.dtype) return x;
+  if (!is_quantized(wanted.dtype) || !is_quantized(made.dtype)) return x;
   bool const alike = rules::can_stand_for(made, wanted) && clamps.pass_on(wanted, made);
   return alike ? x : gen_node("Requantize", {x}, replaced);
 }

@@ -280,7 +280,7 @@ void fixed_encoding(std::initializer_list<std::string_view> ops) {
 
 void requantize_behind(Tree const& op) {
   Tag const in = op.operands()[0].tag;
-  rule(2015, op, has_codes(in) && has_codes("*") && !can_stand_for(in, "*"), Op("Requantize", typed(in, op)));
+  rule(2015, op, has_codes(in) && has_codes("*") && !can_stand_for(in, "*"), typed(in, op));
 }
 
 // Whether anything comes of a node. What only replaced ops have read is still there until the next clean-up.

@@ -129,7 +129,7 @@ TEST(SlicesAndJoins, OtherEncodingsAreRequantized) {
       {QUint8, NAN, 1, "Requantize(x)"},
       {QUint8, INFINITY, 1, "Requantize(x)"},
       {Float32, 0, 1, "x"},
-      {QInt8, 2, 1, "SlicePad_shape(x, [0, 0, 0, 0], [0, 0, 0, 0], [1, 2, 2, 32], 0)"},  // which converts
+      {QInt8, 2, 1, "Requantize(x)"},
   };
   for (auto const& c : cases) {
     test::Rewriting rewritten({slice_and_pad_rules, concat_rules});
@@ -163,10 +163,9 @@ TEST(SlicesAndJoins, NoEncodingIsLost) {
   EXPECT_EQ(
       rewritten(with(window("fine", {0, 1, 0, 0}, {}, {1, 4, 8, 32}, 9)), image(8, 8)),
       "Concat(1, Sum(x), Requantize(SlicePad_shape(fine, [0, 1, 0, 0], [0, 0, 0, 0], [1, 4, 8, 32], 9)))");
-  // Only a join converts these.
-  EXPECT_EQ(rewritten(Op("Concat", number(1), "fine"), image(4, 8)), "Concat(1, fine)");
+  EXPECT_EQ(rewritten(Op("Concat", number(1), "fine"), image(4, 8)), "Requantize(fine)");
   Tree const both = shaped(shape({1, 8, 8, 32}), Op("Concat", number(1), "x", "fine"));
-  EXPECT_EQ(rewritten(window(both, {}, {0, 4, 0, 0}, {1, 4, 8, 32}), image(4, 8)), "Concat(1, fine)");
+  EXPECT_EQ(rewritten(window(both, {}, {0, 4, 0, 0}, {1, 4, 8, 32}), image(4, 8)), "Requantize(fine)");
 }
 
 TEST(SlicesAndJoins, JoinsHappenInVtcmWhereTheyFit) {
