@@ -83,7 +83,7 @@ class CheckedNetwork {
   // With these values, and a new id.
   Node constant(Node x) {
     x.id = client.constant(Client::def(x.size, x.format.type, x.format.codes), stored(x));
-    tell("a constant", x);
+    tell(x.values.size() <= 12 ? testing::PrintToString(x.values) : "a constant", x);
     return x;
   }
 
@@ -189,7 +189,8 @@ class CheckedNetwork {
  private:
   void tell(std::string const& text, Node const& x) {
     story_ += "#" + std::to_string(x.id) + " = " + text + " " + testing::PrintToString(x.size) + " " +
-              DType_name(x.format.type) + " at " + std::to_string(x.format.codes.offset) + "\n";
+              DType_name(x.format.type) + " at " + std::to_string(x.format.codes.offset) + " by " +
+              testing::PrintToString(x.format.codes.scale) + "\n";
   }
 
   // One of 65 numbers for each element, as its format holds them.

@@ -1,5 +1,8 @@
 // Networks of ops drawn at random. Rules that are right one by one may still build, together, what nothing
 // implements or what gives other values. A new family adds a step for its ops.
+//
+// KAVRO_VUL_TEST_SEEDS=500-99999 draws other networks than the usual ones, or one of them again.
+#include <cstdlib>
 #include <functional>
 #include <optional>
 
@@ -12,6 +15,20 @@ namespace {
 // Each op works on an earlier result that it is meant for, mostly the last one.
 class RandomNetwork {
  public:
+  struct Result {
+    Node node;
+    bool blocked;     // it may be in croutons
+    float error = 0;  // at most. What a step says adds to that of its input, which no step makes larger
+  };
+  using Maybe = std::optional<Result>;  // nothing: the op is not meant for this tensor
+  using Step = Maybe (RandomNetwork::*)(Result const&);
+  static std::span<Step const> steps();
+
+  // Of one input.
+  RandomNetwork(unsigned seed, Format const& format) : random_(seed), n_(options()) {
+    coords const size = {1, 1 + below(9), 1 + below(9), one_of({1u, 2u, 8u, 32u})};
+    made_.push_back({n_.inputs({{size, format}})[0], false});
+  }
   explicit RandomNetwork(unsigned seed) : random_(seed), n_(options()) {
     std::vector<CheckedNetwork::Input> inputs(1 + below(2));
     for (auto& [size, format, low, high] : inputs) {
@@ -24,15 +41,21 @@ class RandomNetwork {
     for (Node const& x : n_.inputs(inputs)) made_.push_back({x, false});
   }
 
+  // One op behind another, with a clamp between that the first one's encoding makes needless. False where one
+  // of them is not meant for its input.
+  bool expect_pair(Step first, Step second) {
+    clamps_all_ = true;
+    if (!add(first, made_.back())) return false;
+    clamps_all_ = false;
+    if (!add(second, made_.back())) return false;
+    n_.expect_results({made_.back().node});
+    return true;
+  }
+
   void expect_results() {
-    std::vector<Step> const all = steps();
     for (size_t const wanted = made_.size() + 1 + below(8); made_.size() < wanted;) {
       Result const x = below(4) ? made_.back() : made_[below(made_.size())];
-      std::optional<Result> y = all[below(all.size())](x);
-      if (!y) continue;
-      if (x.error > 0) y->error += x.error + rounding(y->node);
-      y->node.tolerance = y->error / y->node.format.step_at(0);
-      made_.push_back(*y);
+      add(below(4) ? steps()[below(steps().size())] : &RandomNetwork::change_nothing, x);
     }
     std::vector<Node> outputs = {made_.back().node};
     while (below(3) == 0) outputs.push_back(made_[below(made_.size())].node);
@@ -40,14 +63,17 @@ class RandomNetwork {
   }
 
  private:
-  struct Result {
-    Node node;
-    bool blocked;     // it may be in croutons
-    float error = 0;  // at most. What a step says adds to that of its input, which no step makes larger
-  };
-  static float rounding(Node const& x) { return std::max(x.format.step_at(8), 0.0001f); }
-  using Maybe = std::optional<Result>;  // nothing: the op is not meant for this tensor
-  using Step = std::function<Maybe(Result const&)>;
+  bool add(Step step, Result const& x) {
+    Maybe y = (this->*step)(x);
+    if (!y) return false;
+    if (x.error > 0 || y->error > 0 || y->node.tolerance > 0) y->error += x.error + rounding(y->node);
+    y->node.tolerance = y->error / y->node.format.step_at(0);
+    made_.push_back(*y);
+    return true;
+  }
+  static float rounding(Node const& x) {
+    return std::max(x.format.step_at(8) * std::max(x.tolerance, 1.0f), 0.0001f);
+  }
 
   uint32_t below(size_t n) { return random_() % n; }
   template <class T> T one_of(std::initializer_list<T> all) { return all.begin()[below(all.size())]; }
@@ -67,26 +93,95 @@ class RandomNetwork {
             {"vtcm_mb", one_of({"1", "4"})}};
   }
 
-  std::vector<Step> steps() {
-    std::vector<Step> all;
-    for (auto const step :
-         {&RandomNetwork::quantize,  &RandomNetwork::dequantize,    &RandomNetwork::requantize,
-          &RandomNetwork::no_op,     &RandomNetwork::change_layout, &RandomNetwork::through_vtcm,
-          &RandomNetwork::clamp,     &RandomNetwork::look_up,       &RandomNetwork::window,
-          &RandomNetwork::join,      &RandomNetwork::convolve,      &RandomNetwork::convolve,
-          &RandomNetwork::pool,      &RandomNetwork::combine,       &RandomNetwork::reduce,
-          &RandomNetwork::normalise, &RandomNetwork::scale,         &RandomNetwork::rearrange,
-          &RandomNetwork::select,    &RandomNetwork::split,         &RandomNetwork::slope,
-          &RandomNetwork::compare,   &RandomNetwork::connect,       &RandomNetwork::softmax})
-      all.push_back(std::bind_front(step, this));
-    return all;
+  // ---- Encodings
+
+  // Any encoding of this type that holds these numbers: exactly if they are quarters, but for some.
+  Format holding(DType type, std::vector<float> const& values) {
+    if (!is_quantized(type)) return {type};
+    if (type == DType::QInt32) return wide_codes;
+    auto const [least, most] = std::ranges::minmax(values);
+    float const low = std::min(least, 0.0f), high = std::max(most, 0.0f);
+    auto const [first, last] = codes_of(type);
+    float step = std::max((high - low) / float(last - first - 2), 0x1p-11f);
+    if (below(6) && step <= 0.25f && std::ranges::all_of(values, is_quarter))
+      step = std::min(std::exp2(std::ceil(std::log2(step)) + float(below(3))), 0.25f);
+    else
+      step *= 1 + float(below(64)) / 32;
+    int64_t const from = first + int64_t(std::ceil(-low / step)), to = last - int64_t(std::ceil(high / step));
+    return {type, {step, int32_t(one_of({from, to, from + int64_t(below(size_t(to - from + 1)))}))}};
   }
+  static bool has_code(Format const& f, float x) {
+    float const code = f.code_of(x);
+    return !is_quantized(f.type) || (code == std::rint(code) && code >= float(codes_of(f.type).least) &&
+                                     code <= float(codes_of(f.type).most));
+  }
+  static bool is_exact(Format const& f, std::vector<float> const& values) {
+    return std::ranges::all_of(values, [&](float x) { return has_code(f, x); });
+  }
+  static bool is_quarter(float x) { return 4 * x == std::rint(4 * x); }
+
+  struct Clamp {
+    char const* op;
+    std::vector<uint32_t> limits;
+    float low, high;
+  };
+  Clamp any_clamp() {
+    switch (below(5)) {
+      case 0:
+        return {"TKA_Relu6", {}, 0, 6};
+      case 1:
+        return {"TKA_Relu1", {}, -1, 1};
+      case 2: {
+        float const low = -float(below(30)) / 4, high = float(1 + below(30)) / 4;
+        return {"TKA_ReluMinMax", {n_.client.scalar(low), n_.client.scalar(high)}, low, high};
+      }
+      default:
+        return {"TKA_Relu", {}, 0, INFINITY};
+    }
+  }
+
+  // An op whose output has any encoding that holds its numbers. Behind some there is a clamp: the encoding of
+  // the op then only holds what that leaves, so that it clamps already.
+  template <class F>
+  Node make(std::string const& op, std::vector<uint32_t> const& operands, coords size, DType type, F plain) {
+    std::vector<float> all;
+    all.reserve(elements(size));
+    kernels::each_coords(size, [&](coords c) { all.push_back(plain(c)); });
+    return make(op, operands, size, type, std::move(all));
+  }
+  Node make(std::string const& op, std::vector<uint32_t> const& operands, coords size, DType type,
+            std::vector<float> values) {
+    auto const node = [&](std::string const& name, std::vector<uint32_t> const& inputs, Format const& f) {
+      Node x = n_.node(name, inputs, size, f, [&, i = size_t(0)](coords) mutable { return values[i++]; });
+      x.tolerance = is_exact(f, values) ? 0 : 1;
+      return x;
+    };
+    if (!is_quantized(type) || (!clamps_all_ && below(4) != 0))
+      return node(op, operands, holding(type, values));
+    Clamp const clamp = any_clamp();
+    for (float& v : values) v = std::clamp(v, clamp.low, clamp.high);
+    Format inner = holding(type, values), outer = below(2) ? inner : holding(type, values);
+    if (inner.codes.scale > outer.codes.scale) std::swap(inner, outer);
+    Node const x = node(op, operands, inner);
+    std::vector<uint32_t> inputs = {x.id};
+    inputs.insert(inputs.end(), clamp.limits.begin(), clamp.limits.end());
+    Node y = node(clamp.op, inputs, outer);
+    y.tolerance = std::max(x.tolerance, y.tolerance);
+    return y;
+  }
+  // One that keeps the values.
+  Node convert(std::string const& op, Node const& x, DType to, std::vector<uint32_t> more = {}) {
+    more.insert(more.begin(), x.id);
+    return make(op, more, x.size, to, x.values);
+  }
+
+  // ---- Steps with exact results
 
   Maybe quantize(Result const& x) {
     if (is(x.node, {DType::QUint8}) && !x.blocked)
-      return Result{n_.convert("TKA_Quantize", x.node, one_of({bytes, finer_bytes})), false};
+      return Result{convert("TKA_Quantize", x.node, DType::QUint8), false};
     if (!is(x.node, {DType::Float32})) return {};
-    return Result{n_.convert("TKA_Quantize", x.node, one_of({bytes, finer_bytes, words, signed_words})),
+    return Result{convert("TKA_Quantize", x.node, one_of({DType::QUint8, DType::QUInt16, DType::QInt16})),
                   false};
   }
   Maybe dequantize(Result const& x) {
@@ -94,9 +189,42 @@ class RandomNetwork {
     return Result{n_.convert("TKA_Dequantize", x.node, floats), false};
   }
   Maybe requantize(Result const& x) {
-    if (below(3) == 0) return Result{n_.convert("Cast", x.node, any_format()), false};
+    uint32_t const no = n_.client.integer(0);
+    if (below(4) == 0) return Result{convert("TKA_Convert", x.node, any_format().type, {no, no}), false};
+    if (below(3) == 0) return Result{convert("Cast", x.node, any_format().type), false};
     if (!is_quantized(x.node.format.type)) return {};
-    return Result{n_.convert("Requantize", x.node, any_codes()), x.blocked};
+    return Result{convert("Requantize", x.node, any_codes().type), x.blocked};
+  }
+  // As exporters leave them everywhere.
+  Maybe change_nothing(Result const& x) {
+    if (!has_moves(x.node)) return {};
+    auto const kept = [&](char const* op, std::vector<uint32_t> const& operands) {
+      return Result{convert(op, x.node, x.node.format.type, operands), true};
+    };
+    switch (below(9)) {
+      case 0:
+        return kept("TKA_Reshape", {});
+      case 1:
+        return kept("TKA_Squeeze", {});
+      case 2:
+        return kept("TKA_ExpandDims", {n_.client.integer(0)});
+      case 3:
+        return kept("TKA_Tile", {integers({1, 1, 1, 4}, {1, 1, 1, 1})});
+      case 4: {
+        std::vector<float> all;
+        for (uint32_t const extent : x.node.size) all.insert(all.end(), {0, float(extent), 1});
+        return kept("TKA_StridedSlice", {integers({1, 1, 4, 3}, all)});
+      }
+      case 5:
+        return kept("TKA_Pad", {n_.client.integer(0), integers({1, 1, 4, 2}, std::vector<float>(8)),
+                                n_.client.scalar(0)});
+      case 6:
+        return kept("TKA_Concat", {n_.client.integer(int(below(4)))});
+      case 7:
+        return kept("TKA_Split", {n_.client.integer(int(below(4))), integers({1, 1, 1, 1}, {0})});
+      default:
+        return kept("Transpose", {integers({1, 1, 1, 4}, {0, 1, 2, 3})});
+    }
   }
   Maybe no_op(Result const& x) {
     if (is(x.node, {DType::QUint8}) && !x.blocked && below(2))
@@ -122,16 +250,21 @@ class RandomNetwork {
     return Result{n_.pass(moves.out_of, n_.pass(moves.into, x.node)), !flat};
   }
   Maybe clamp(Result const& x) {
-    if (below(3) == 0)
-      return Result{n_.map("TKA_Relu", x.node, [](float v) { return std::max(v, 0.0f); }), x.blocked};
-    float const low = -float(below(30)) / 4, high = float(1 + below(30)) / 4;
-    auto const clamped = [=](float v) { return std::clamp(v, low, high); };
-    return Result{n_.map("TKA_ReluMinMax", x.node, clamped, {n_.client.scalar(low), n_.client.scalar(high)}),
+    Clamp const c = any_clamp();
+    std::vector<uint32_t> inputs = {x.node.id};
+    inputs.insert(inputs.end(), c.limits.begin(), c.limits.end());
+    DType const type = x.node.format.type;
+    bool const longer = type == DType::QUint8 && below(4) == 0;
+    return Result{make(c.op, inputs, x.node.size, longer ? DType::QUInt16 : type,
+                       [&](coords at) { return std::clamp(x.node.at(at), c.low, c.high); }),
                   x.blocked};
   }
   Maybe look_up(Result const& x) {
     if (!is(x.node, {DType::QUint8}) || x.error > 0) return {};
-    return Result{below(2) ? n_.map("Floor", x.node, floorf) : n_.map("Ceiling", x.node, ceilf), x.blocked};
+    bool const down = below(2);
+    return Result{make(down ? "TKA_ElementWiseFloor" : "Ceiling", {x.node.id}, x.node.size, DType::QUint8,
+                       [&](coords c) { return down ? std::floor(x.node.at(c)) : std::ceil(x.node.at(c)); }),
+                  x.blocked};
   }
   Maybe window(Result const& x) {
     coords before = {}, start = {}, size = x.node.size;
@@ -143,16 +276,28 @@ class RandomNetwork {
       start[i] = below(2) * below(size[i]);
       size[i] = 1 + below(before[i] + size[i] - start[i] + most_padding);
     }
-    return Result{n_.window(x.node, before, start, size, one_of({0.0f, 0.0f, 1.75f})), x.blocked};
+    float const pad = one_of({0.0f, 0.0f, 1.75f});
+    return Result{n_.window(x.node, before, start, size, has_code(x.node.format, pad) ? pad : 0), x.blocked};
   }
   Maybe join(Result const& x) {
     Result const& other = made_[below(made_.size())];
     int const axis = below(4);
     coords size = other.node.size;
     size[axis] = x.node.size[axis];
-    if (size != x.node.size || other.node.format.type != x.node.format.type) return {};
-    float const error = other.error > 0 ? other.error + rounding(x.node) : 0;
-    return Result{n_.join(axis, x.node, other.node), x.blocked || other.blocked, error};
+    if (size != x.node.size) return {};
+    float const error = other.error > 0 ? other.error + rounding(other.node) : 0;
+    if (below(3) == 0 && other.node.format.type == x.node.format.type &&
+        other.node.format.codes == x.node.format.codes)
+      return Result{n_.join(axis, x.node, other.node), x.blocked || other.blocked, error};
+    size[axis] += other.node.size[axis];
+    DType const type = below(3) ? x.node.format.type : any_format().type;
+    auto const plain = [&](coords c) {
+      if (c[axis] < x.node.size[axis]) return x.node.at(c);
+      c[axis] -= x.node.size[axis];
+      return other.node.at(c);
+    };
+    return Result{make("TKA_Concat", {x.node.id, other.node.id, n_.client.integer(axis)}, size, type, plain),
+                  true, error};
   }
 
   // ---- Steps with results between the codes
@@ -161,12 +306,6 @@ class RandomNetwork {
     return n_.constant({0, size, test::integers, x}).id;
   }
   uint32_t pair(uint32_t a, uint32_t b) { return integers({1, 1, 1, 2}, {float(a), float(b)}); }
-  Format of_same_type(Node const& x) {
-    if (is(x, {DType::QUint8})) return one_of({bytes, finer_bytes});
-    if (is(x, {DType::QUInt16})) return one_of({words, finer_words});
-    return x.format;
-  }
-
   // Along one axis: `size` neighbours that lie `gap` apart, at each `stride`, in an image with padding on
   // both sides.
   struct Taps {
@@ -205,14 +344,14 @@ class RandomNetwork {
                                    : 0;
     };
     Node const bias = n_.constant({{1, 1, 1, channels}, wide_codes, -1, 1});
-    Node const y = n_.node("TKA_Conv2d",
-                           {x.node.id, n_.constant(weights).id, bias.id, pair(v.stride, u.stride), pads(v, u),
-                            n_.client.integer(int(groups)), pair(v.gap, u.gap)},
-                           size, of_same_type(x.node), [&](coords c) {
-                             auto const& [plus, minus] = pairs[c[3]];
-                             return (element(c, plus) - element(c, minus)) / 2 + bias.values[c[3]];
-                           });
-    return Result{y, true, std::max(rounding(y), 1 / 30.0f)};  // sums of 16-bit codes lose their last 8 bits
+    Node const y = make("TKA_Conv2d",
+                        {x.node.id, n_.constant(weights).id, bias.id, pair(v.stride, u.stride), pads(v, u),
+                         n_.client.integer(int(groups)), pair(v.gap, u.gap)},
+                        size, x.node.format.type, [&](coords c) {
+                          auto const& [plus, minus] = pairs[c[3]];
+                          return (element(c, plus) - element(c, minus)) / 2 + bias.values[c[3]];
+                        });
+    return Result{y, true, 1 / 30.0f};  // sums of 16-bit codes lose their last 8 bits
   }
 
   // Two inputs for each output of a layer.
@@ -240,61 +379,123 @@ class RandomNetwork {
     Node weights = {0, {1, 1, outputs, inputs}, codes ? Format{DType::QUint8, {1 / 64.0f, 128}} : floats, {}};
     Pairs const pairs = half_differences(weights, inputs, outputs, true);
     Node const bias = n_.constant({{1, 1, 1, outputs}, codes ? wide_codes : floats, -1, 1});
-    Node const y = n_.node("TKA_FullyConnected", {x.node.id, n_.constant(weights).id, bias.id},
-                           {1, 1, b * h * w, outputs}, of_same_type(x.node), [&](coords c) {
-                             auto const& [plus, minus] = pairs[c[3]];
-                             float const* const row = &x.node.values[size_t(c[2]) * inputs];
-                             return (row[plus] - row[minus]) / 2 + bias.values[c[3]];
-                           });
-    return Result{y, true, std::max(rounding(y), 1 / 30.0f)};
+    Node const y = make("TKA_FullyConnected", {x.node.id, n_.constant(weights).id, bias.id},
+                        {1, 1, b * h * w, outputs}, x.node.format.type, [&](coords c) {
+                          auto const& [plus, minus] = pairs[c[3]];
+                          float const* const row = &x.node.values[size_t(c[2]) * inputs];
+                          return (row[plus] - row[minus]) / 2 + bias.values[c[3]];
+                        });
+    return Result{y, true, 1 / 30.0f};
+  }
+
+  // By a matrix for each of its own, all alike.
+  Maybe multiply(Result const& x) {
+    if (!is(x.node, {DType::QUint8, DType::QUInt16, DType::Float32})) return {};
+    auto const [b, h, w, depth] = x.node.size;
+    uint32_t const columns = one_of({1u, 8u, 33u});
+    if (elements({b, h, depth, columns}) > 20'000) return {};
+    bool const codes = is_quantized(x.node.format.type);
+    Node weights = {0, {b, h, depth, columns}, codes ? Format{DType::QUint8, {1 / 64.0f, 128}} : floats, {}};
+    Pairs const pairs = half_differences(weights, depth, columns);
+    std::vector<float> const one = weights.values;
+    while (weights.values.size() < elements(weights.size))
+      weights.values.insert(weights.values.end(), one.begin(), one.end());
+    uint32_t const no = n_.client.integer(0);
+    Node const y =
+        make("TKA_MatMul", {x.node.id, n_.constant(weights).id, no, no}, {b, h, w, columns},
+             x.node.format.type, [&](coords c) {
+               auto const& [plus, minus] = pairs[c[3]];
+               return (x.node.at({c[0], c[1], c[2], plus}) - x.node.at({c[0], c[1], c[2], minus})) / 2;
+             });
+    return Result{y, true, 1 / 30.0f};
+  }
+
+  // Twice as many rows and columns, every second of them between two others.
+  Maybe enlarge(Result const& x) {
+    if (!is(x.node, {DType::QUint8, DType::QUInt16, DType::Float32})) return {};
+    auto const [b, h, w, d] = x.node.size;
+    if (elements(x.node.size) > 25'000) return {};
+    Node const y = make("TKA_ResizeBilinear", {x.node.id, n_.client.integer(0), n_.client.integer(0)},
+                        {b, 2 * h, 2 * w, d}, x.node.format.type, [&, h = h, w = w](coords c) {
+                          float sum = 0;
+                          for (uint32_t i = 0; i < 4; ++i)
+                            sum += x.node.at({c[0], std::min((c[1] + i / 2) / 2, h - 1),
+                                              std::min((c[2] + i % 2) / 2, w - 1), c[3]});
+                          return sum / 4;
+                        });
+    return Result{y, true, rounding(x.node)};  // the new pixels are codes of x at first
+  }
+
+  Maybe bend(Result const& x) {
+    struct Kind {
+      char const* op;
+      float (*result)(float);
+      bool has_long_codes;
+    };
+    auto const& [op, result, has_long_codes] = one_of<Kind>(
+        {{"Neg", [](float v) { return -v; }, true},
+         {"TKA_Gelu", [](float v) { return v * (1 + std::erf(v / std::sqrt(2.0f))) / 2; }, false},
+         {"TKA_HardSwish", [](float v) { return v * std::clamp(v + 3, 0.0f, 6.0f) / 6; }, false}});
+    if (!is(x.node, {DType::QUint8}) && !(has_long_codes && is(x.node, {DType::QUInt16}))) return {};
+    Node const y = make(op, {x.node.id}, x.node.size, x.node.format.type,
+                        [&](coords c) { return result(x.node.at(c)); });
+    return Result{y, x.blocked, least_error + x.error / 2};  // the slope of a swish is up to 1.5
   }
 
   Maybe pool(Result const& x) {
     if (!is(x.node, {DType::QUint8, DType::QUInt16, DType::Float32})) return {};
     auto const [b, h, w, d] = x.node.size;
     Taps const v = taps_along(h), u = taps_along(w);
-    bool const mean = below(2);
+    bool const mean = below(2), padding_counts = below(2);
     std::vector<uint32_t> operands = {x.node.id, pair(v.size, u.size), pair(v.stride, u.stride), pads(v, u)};
-    if (mean) operands.push_back(n_.client.integer(1));  // padding counts
+    if (mean) operands.push_back(n_.client.integer(padding_counts));
     auto const plain = [&, h = h, w = w](coords c) {
-      float most = -INFINITY, sum = 0;
+      float most = -INFINITY, sum = 0, inside = 0;
       for (uint32_t i = 0; i < v.size; ++i)
         for (uint32_t k = 0; k < u.size; ++k) {
           uint32_t const row = c[1] * v.stride + i - v.before, column = c[2] * u.stride + k - u.before;
           if (row >= h || column >= w) continue;
           float const element = x.node.at({c[0], row, column, c[3]});
-          most = std::max(most, element), sum += element;
+          most = std::max(most, element), sum += element, ++inside;
         }
-      return mean ? sum / float(v.size * u.size) : most;
+      return mean ? sum / (padding_counts ? float(v.size * u.size) : inside) : most;
     };
-    Node const y = n_.node(mean ? "TKA_PoolAvg2d" : "TKA_PoolMax2d", operands, {b, v.count(h), u.count(w), d},
-                           x.node.format, plain);
-    return Result{y, true, mean ? std::max(rounding(y), 0.005f) : 0};
+    Node const y = make(mean ? "TKA_PoolAvg2d" : "TKA_PoolMax2d", operands, {b, v.count(h), u.count(w), d},
+                        x.node.format.type, plain);
+    return Result{y, true, mean ? 0.005f : 0};
   }
 
   // Two results, or a result and a constant; a sum is clamped to what every format holds.
   Maybe combine(Result const& x) {
     if (!is(x.node, {DType::QUint8, DType::QUInt16, DType::Float32})) return {};
     Result const other = made_[below(made_.size())];
-    Format const out = of_same_type(x.node);
-    if (below(2) || other.node.size != x.node.size || other.node.format.type != x.node.format.type) {
+    DType const type = x.node.format.type;
+    if (below(2) || other.node.size != x.node.size || other.node.format.type != type) {
       Node const factor = n_.constant({{1, 1, 1, below(2) ? x.node.size[3] : 1}, x.node.format, -1, 1});
       Node const y =
-          n_.node("TKA_ElementWiseMultiply", {x.node.id, factor.id}, x.node.size, out, [&](coords c) {
+          make("TKA_ElementWiseMultiply", {x.node.id, factor.id}, x.node.size, type, [&](coords c) {
             return x.node.at(c) * factor.at({0, 0, 0, c[3] % factor.size[3]});
           });
-      return Result{y, true, rounding(y)};
+      return Result{y, true, rounding(y) / 4};
     }
-    bool const sum = below(2);
+    struct Kind {
+      char const* op;
+      float (*result)(float, float);
+    };
+    auto const& [op, result] =
+        one_of<Kind>({{"TKA_ElementWiseAdd", [](float a, float b) { return a + b; }},
+                      {"TKA_ElementWiseSubtract", [](float a, float b) { return a - b; }},
+                      {"TKA_ElementWiseMinimum", [](float a, float b) { return std::min(a, b); }},
+                      {"TKA_ElementWiseMaximum", [](float a, float b) { return std::max(a, b); }}});
+    std::vector<float> values;
+    for (size_t i = 0; i < x.node.values.size(); ++i)
+      values.push_back(std::clamp(result(x.node.values[i], other.node.values[i]), -8.0f, 8.0f));
+    Format const out = holding(type, values);
+    Node const y = n_.node(op, {x.node.id, other.node.id}, x.node.size, out,
+                           [&](coords c) { return result(x.node.at(c), other.node.at(c)); });
     auto const clamped = [](float v) { return std::clamp(v, -8.0f, 8.0f); };
-    Node const y = n_.node(sum ? "TKA_ElementWiseAdd" : "TKA_ElementWiseMaximum", {x.node.id, other.node.id},
-                           x.node.size, out, [&](coords c) {
-                             float const a = x.node.at(c), b = other.node.at(c);
-                             return sum ? a + b : std::max(a, b);
-                           });
-    if (!sum) return Result{y, true, other.error + rounding(y)};
     return Result{n_.map("TKA_ReluMinMax", y, clamped, {n_.client.scalar(-8), n_.client.scalar(8)}),
-                  x.blocked || other.blocked, other.error + rounding(y)};
+                  x.blocked || other.blocked, other.error + least_error};
   }
 
   // What the elements along some axes have in common.
@@ -340,25 +541,25 @@ class RandomNetwork {
     coords size = x.node.size;
     uint32_t const axes = some_axes(size);
     std::vector<Group> const all = groups(x.node, size);
-    Node const y = n_.node(op, {x.node.id, axes, n_.client.integer(1)}, size, of_same_type(x.node),
-                           [&](coords c) { return result(all[index(size, c)]); });
-    return Result{y, true, rounding(y)};
+    Node const y = make(op, {x.node.id, axes, n_.client.integer(1)}, size, x.node.format.type,
+                        [&](coords c) { return result(all[index(size, c)]); });
+    return Result{y, true, op == std::string_view("TKA_ReduceMean") ? rounding(y) : 0};
   }
 
   // Variances and sums of squares count from 1 on, so errors don't grow much.
   Maybe normalise(Result const& x) {
     if (!is(x.node, {DType::QUint8, DType::QUInt16, DType::Float32})) return {};
     uint32_t const one = n_.constant({0, {1, 1, 1, 1}, floats, {1}}).id;
-    Format const out = of_same_type(x.node);
+    DType const out = x.node.format.type;
     coords size = x.node.size;
     if (below(2)) {
       if (x.error > 0) return {};
       uint32_t const axes = some_axes(size);
       std::vector<Group> const all = groups(x.node, size);
-      Node const y = n_.node("TKA_L2Norm", {x.node.id, axes, one}, x.node.size, out, [&](coords c) {
+      Node const y = make("TKA_L2Norm", {x.node.id, axes, one}, x.node.size, out, [&](coords c) {
         return float(x.node.at(c) / std::sqrt(all[index(size, c)].squares + 1));
       });
-      return Result{y, true, rounding(y)};
+      return Result{y, true, least_error};
     }
     size[1] = size[2] = 1;
     std::vector<Group> const all = groups(x.node, size);
@@ -366,12 +567,12 @@ class RandomNetwork {
     Node const gamma = n_.constant({channels, floats, -0.25f, 0.25f}),
                beta = n_.constant({channels, floats, -1, 1});
     Node const y =
-        n_.node("TKA_InstanceNorm", {x.node.id, gamma.id, beta.id, one}, x.node.size, out, [&](coords c) {
+        make("TKA_InstanceNorm", {x.node.id, gamma.id, beta.id, one}, x.node.size, out, [&](coords c) {
           Group const& g = all[index(size, c)];
           double const unit = (x.node.at(c) - g.mean()) / std::sqrt(g.variance() + 1);
           return float(unit * gamma.at({0, 0, 0, c[3]}) + beta.at({0, 0, 0, c[3]}));
         });
-    return Result{y, true, rounding(y) + 2 * x.error};
+    return Result{y, true, least_error + 2 * x.error};
   }
   Maybe scale(Result const& x) {
     if (!is(x.node, {DType::QUint8, DType::QUInt16, DType::Float32})) return {};
@@ -380,12 +581,12 @@ class RandomNetwork {
     Node const weights =
                    n_.constant({channels, codes ? Format{DType::QUint8, {1 / 64.0f, 128}} : floats, -1, 1}),
                bias = n_.constant({channels, codes ? wide_codes : floats, -1, 1});
-    Node const y = n_.node("TKA_Batchnorm", {x.node.id, weights.id, bias.id}, x.node.size,
-                           of_same_type(x.node), [&](coords c) {
-                             coords const channel = {0, 0, 0, c[3]};
-                             return x.node.at(c) * weights.at(channel) + bias.at(channel);
-                           });
-    return Result{y, true, rounding(y) + 1 / 60.0f};
+    Node const y = make("TKA_Batchnorm", {x.node.id, weights.id, bias.id}, x.node.size, x.node.format.type,
+                        [&](coords c) {
+                          coords const channel = {0, 0, 0, c[3]};
+                          return x.node.at(c) * weights.at(channel) + bias.at(channel);
+                        });
+    return Result{y, true, 1 / 60.0f};
   }
 
   static bool has_moves(Node const& x) {
@@ -397,14 +598,19 @@ class RandomNetwork {
     std::vector<uint32_t> operands;  // behind x
     coords size;
     std::function<coords(coords)> source;
+    float pad = 0;  // what comes from `outside`
   };
+  static constexpr uint32_t outside = UINT32_MAX;  // as the image
   Maybe moved(Result const& x, Move const& m) {
     if (elements(m.size) > 100'000 || !has_moves(x.node)) return {};
     std::vector<uint32_t> operands = m.operands;
     operands.insert(operands.begin(), x.node.id);
-    Node const y =
-        n_.node(m.op, operands, m.size, x.node.format, [&](coords c) { return x.node.at(m.source(c)); });
-    return Result{y, true};
+    return Result{make(m.op, operands, m.size, x.node.format.type,
+                       [&](coords c) {
+                         c = m.source(c);
+                         return c[0] == outside ? m.pad : x.node.at(c);
+                       }),
+                  true};
   }
 
   Maybe rearrange(Result const& x) {
@@ -458,11 +664,7 @@ class RandomNetwork {
                return coords{c[0], c[1] / bh, c[2] / bw, (c[1] % bh * bw + c[2] % bw) * (depth / n) + c[3]};
              }});
       case 2:
-        if (!whole) return {};
-        return moved(x, {"TKA_SpaceToBatch", {block, nothing}, {b * n, h / bh, w / bw, d}, [=](coords c) {
-                           uint32_t const pixel = c[0] / images;
-                           return coords{c[0] % images, c[1] * bh + pixel / bw, c[2] * bw + pixel % bw, c[3]};
-                         }});
+        return into_batch(x, bh, bw);
       default:
         if (b % n) return {};
         return moved(
@@ -471,6 +673,22 @@ class RandomNetwork {
                return coords{(c[1] % bh * bw + c[2] % bw) * (images / n) + c[0], c[1] / bh, c[2] / bw, c[3]};
              }});
     }
+  }
+
+  Maybe into_batch(Result const& x, uint32_t bh, uint32_t bw) {
+    auto const [b, h, w, d] = x.node.size;
+    uint32_t const top = below(3), left = below(3), rows = (h + top + bh - 1) / bh,
+                   columns = (w + left + bw - 1) / bw;
+    uint32_t const pads = integers(
+        {1, 1, 2, 2}, {float(top), float(rows * bh - h - top), float(left), float(columns * bw - w - left)});
+    return moved(x, {"TKA_SpaceToBatch",
+                     {pair(bh, bw), pads},
+                     {b * bh * bw, rows, columns, d},
+                     [=, b = b, h = h, w = w](coords c) {
+                       uint32_t const pixel = c[0] / b, row = c[1] * bh + pixel / bw - top,
+                                      column = c[2] * bw + pixel % bw - left;
+                       return coords{row < h && column < w ? c[0] % b : outside, row, column, c[3]};
+                     }});
   }
 
   // Some elements are left out, or come more than once.
@@ -503,27 +721,30 @@ class RandomNetwork {
                          }});
       }
       case 2: {
-        uint32_t const scheme = 1 + below(2);
+        uint32_t const scheme = below(3);
+        float const pad = one_of({0.0f, 0.0f, -1.0f, 1.75f});
         coords before{};
         std::vector<float> amounts;
         for (int i = 0; i < 4; ++i) {
-          uint32_t const most = std::min(size[i] - (scheme == 2), 4u);
+          uint32_t const most = scheme == 0 ? 4 : std::min(size[i] - (scheme == 2), 4u);
           before[i] = below(2) * below(most + 1);
           uint32_t const after = below(2) * below(most + 1);
           to[i] += before[i] + after;
           amounts.insert(amounts.end(), {float(before[i]), float(after)});
         }
-        return moved(x,
-                     {"TKA_Pad",
-                      {n_.client.integer(int(scheme)), integers({1, 1, 4, 2}, amounts), n_.client.scalar(0)},
-                      to,
-                      [=](coords c) {
-                        for (int i = 0; i < 4; ++i) {
-                          int const n = int(size[i]), at = int(c[i]) - int(before[i]), edge = scheme == 1;
-                          c[i] = uint32_t(at < 0 ? -at - edge : at >= n ? 2 * n - 2 + edge - at : at);
-                        }
-                        return c;
-                      }});
+        return moved(
+            x, {"TKA_Pad",
+                {n_.client.integer(int(scheme)), integers({1, 1, 4, 2}, amounts), n_.client.scalar(pad)},
+                to,
+                [=](coords c) {
+                  for (int i = 0; i < 4; ++i) {
+                    int const n = int(size[i]), at = int(c[i]) - int(before[i]), edge = scheme == 1;
+                    if (scheme == 0 && (at < 0 || at >= n)) return coords{outside};
+                    c[i] = uint32_t(at < 0 ? -at - edge : at >= n ? 2 * n - 2 + edge - at : at);
+                  }
+                  return c;
+                },
+                pad});
       }
       case 3: {
         if (!is(x.node, {DType::QUint8})) return {};
@@ -559,14 +780,21 @@ class RandomNetwork {
     if (first[axis] < 2) return {};
     uint32_t const at = 1 + below(first[axis] - 1);
     first[axis] = at, second[axis] -= at;
-    auto const parts =
-        n_.nodes("TKA_Split", {x.node.id, n_.client.integer(axis), integers({1, 1, 1, 2}, {0, float(at)})},
-                 {{first, x.node.format, [&](coords c) { return x.node.at(c); }},
-                  {second, x.node.format, [&](coords c) {
-                     c[axis] += at;
-                     return x.node.at(c);
-                   }}});
-    return Result{parts[below(2)], true};
+    std::vector<CheckedNetwork::Output> parts = {{first, {}, [&](coords c) { return x.node.at(c); }},
+                                                 {second, {}, [&](coords c) {
+                                                    c[axis] += at;
+                                                    return x.node.at(c);
+                                                  }}};
+    for (auto& [size, format, plain] : parts) {
+      std::vector<float> values;
+      kernels::each_coords(size, [&](coords c) { values.push_back(plain(c)); });
+      format = holding(x.node.format.type, values);
+    }
+    std::vector<Node> made = n_.nodes(
+        "TKA_Split", {x.node.id, n_.client.integer(axis), integers({1, 1, 1, 2}, {0, float(at)})}, parts);
+    Node& y = made[below(2)];
+    y.tolerance = is_exact(y.format, y.values) ? 0 : 1;
+    return Result{y, true};
   }
 
   // A slope below 0, with an element for each channel or pixel, or one for all.
@@ -576,12 +804,11 @@ class RandomNetwork {
     for (int i = 0; i < 4; ++i)
       if (i < 3 ? below(4) : below(2)) size[i] = 1;
     Node const slopes = n_.constant({size, x.node.format, -1, 1});
-    Node const y =
-        n_.node("TKA_Prelu", {x.node.id, slopes.id}, x.node.size, of_same_type(x.node), [&](coords c) {
-          float const v = x.node.at(c);
-          return v < 0 ? v * slopes.values[index(size, c)] : v;
-        });
-    return Result{y, true, rounding(y)};
+    Node const y = make("TKA_Prelu", {x.node.id, slopes.id}, x.node.size, x.node.format.type, [&](coords c) {
+      float const v = x.node.at(c);
+      return v < 0 ? v * slopes.values[index(size, c)] : v;
+    });
+    return Result{y, true, least_error};
   }
 
   Maybe compare(Result const& x) {
@@ -596,35 +823,64 @@ class RandomNetwork {
         one_of<Kind>({{"TKA_ElementWiseLess", [](float a, float b) { return a < b; }},
                       {"TKA_ElementWiseGreaterEqual", [](float a, float b) { return a >= b; }},
                       {"TKA_ElementWiseEqual", [](float a, float b) { return a == b; }}});
-    return Result{n_.node(op, {x.node.id, other.node.id}, x.node.size, one_of({bytes, words, floats, halves}),
-                          [&](coords c) { return float(holds(x.node.at(c), other.node.at(c))); }),
+    return Result{make(op, {x.node.id, other.node.id}, x.node.size,
+                       one_of({DType::QUint8, DType::QUInt16, DType::Float32, DType::Float16}),
+                       [&](coords c) { return float(holds(x.node.at(c), other.node.at(c))); }),
                   true};
   }
 
   Maybe softmax(Result const& x) {
     if (!is(x.node, {DType::QUint8, DType::Float32}) || below(2)) return {};
-    Format const probability = is(x.node, {DType::QUint8}) ? Format{DType::QUint8, {1 / 256.0f, 0}} : floats;
     Node const y =
-        n_.node("TKA_Softmax", {x.node.id, n_.client.scalar(1)}, x.node.size, probability, [&](coords c) {
+        make("TKA_Softmax", {x.node.id, n_.client.scalar(1)}, x.node.size, x.node.format.type, [&](coords c) {
           float sum = 0;
           for (uint32_t i = 0; i < x.node.size[3]; ++i)
             sum += std::exp(x.node.at({c[0], c[1], c[2], i}) - x.node.at(c));
           return 1 / sum;
         });
-    return Result{n_.convert("Requantize", y, is(y, {DType::QUint8}) ? bytes : floats), true,
-                  2 * rounding(y) + 0.25f};
+    return Result{y, true, 1 / 128.0f + x.error};
   }
 
+  static constexpr float least_error = 0.001f;  // of a step that computes
+  bool clamps_all_ = false;                     // there is a needless clamp behind every op
   std::mt19937 random_;
   CheckedNetwork n_;
   std::vector<Result> made_;
 };
 
+std::span<RandomNetwork::Step const> RandomNetwork::steps() {
+  static constexpr Step all[] = {
+      &RandomNetwork::quantize,  &RandomNetwork::dequantize,    &RandomNetwork::requantize,
+      &RandomNetwork::no_op,     &RandomNetwork::change_layout, &RandomNetwork::through_vtcm,
+      &RandomNetwork::clamp,     &RandomNetwork::look_up,       &RandomNetwork::window,
+      &RandomNetwork::join,      &RandomNetwork::convolve,      &RandomNetwork::convolve,
+      &RandomNetwork::pool,      &RandomNetwork::combine,       &RandomNetwork::reduce,
+      &RandomNetwork::normalise, &RandomNetwork::scale,         &RandomNetwork::rearrange,
+      &RandomNetwork::select,    &RandomNetwork::split,         &RandomNetwork::slope,
+      &RandomNetwork::compare,   &RandomNetwork::connect,       &RandomNetwork::softmax,
+      &RandomNetwork::multiply,  &RandomNetwork::enlarge,       &RandomNetwork::bend};
+  return all;
+}
+
 TEST(NetworksThreaded, OfRandomOpsRunAndAreRight) {
-  for (unsigned seed = 0; seed < 500 && !HasFailure(); ++seed) {
+  unsigned first = 0, last = 499;
+  if (char const* const seeds = std::getenv("KAVRO_VUL_TEST_SEEDS"))
+    std::sscanf(seeds, "%u-%u", &first, &last);
+  for (unsigned seed = first; seed <= last && !HasFailure(); ++seed) {
     SCOPED_TRACE("seed " + std::to_string(seed));
     RandomNetwork(seed).expect_results();
   }
+}
+
+TEST(NetworksThreaded, OfEveryOpBehindEveryOtherAreRight) {
+  unsigned seed = 0;
+  for (Format const& format : {bytes, words})
+    for (auto const first : RandomNetwork::steps())
+      for (auto const second : RandomNetwork::steps())
+        for (int attempts = 10; attempts > 0 && !HasFailure(); --attempts) {
+          SCOPED_TRACE("seed " + std::to_string(++seed));
+          if (RandomNetwork(seed, format).expect_pair(first, second)) break;
+        }
 }
 
 }  // namespace
