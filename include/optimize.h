@@ -58,11 +58,13 @@ class MemoryLimit {
 // encoding alone, so whatever hands codes on keeps it.
 class EncodedClamps {
  public:
-  // From now on, an encoding stands for a clamp to these limits.
+  // From now on, an encoding stands for a clamp to these limits, beside those that it stands for already.
   void add(OutputDef const& encoding, float min, float max);
   bool contains(OutputDef const& encoding) const { return find(encoding) != nullptr; }
-  // Whether numbers that are stored as `to`, not as `from`, are clamped as before. If so, `to` stands for it.
-  bool pass_on(OutputDef const& from, OutputDef const& to);
+  // Whether numbers that are stored as `to`, not as `from`, are clamped as before. Who stores them that way
+  // passes the clamp on: `to` stands for it as well then.
+  bool outlasts(OutputDef const& from, OutputDef const& to) const;
+  void pass_on(OutputDef const& from, OutputDef const& to);
 
  private:
   struct Limits {
@@ -159,8 +161,8 @@ class Replacement : public constraint_lib::Constraint {
   // The subject op with one more input for each index from `from` to `to` - 1.
   OpRef do_OP_ITER(OpDef const& as, OpRef subject, pelk::string_tag_t split, int from, int to, Make const&);
 
-  // x in the encoding of `like`, made only once: what was made for an earlier reader, or null.
-  OpRef* copy_of(OpRef x, OutputDef const& like);
+  // x with the output of `as`, which differs in its encoding: made for the first who asks, and there for all.
+  OpRef copy_of(OpRef x, OpDef const& as, Make const&);
 
   MemoryLimit memory;
   EncodedClamps clamps;

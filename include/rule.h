@@ -14,6 +14,10 @@
 // the output of the matched op (extents, type, encoding), unless like(), shaped(), typed() or encoded() says
 // otherwise. "*" is never an operand of a new op: that would read itself.
 //
+// Rewriting changes how numbers are encoded only where nobody can tell, and sees to that by itself: what is
+// encoded otherwise than the matched op gets a "Requantize" behind it. A clamp that the encoding of its
+// output does as well disappears by drop_clamp (include/rule_shapes.h), never by a mere rule.
+//
 // The rules of one priority are applied until none matches any more, then those of the next higher one. So a
 // replacement must not match its own rule for ever. Of several rules for one op, that entered last wins.
 //
@@ -189,10 +193,10 @@ enum RuleFlag : uint32_t {
   when_relaxed_precision = 0x400  // or relaxed_precision_flag
 };
 
-// Enters ops that only move numbers, or clamp them. Patterns don't look into any other op whose encoding
-// stands for a clamp, nor through others than these at it: one that is missing here costs time, never values.
+// Enters ops that only move numbers, or clamp them, beside the rules of their family. Where an encoding
+// stands for a clamp, patterns look into no others, and through no others at it: one that is missing here
+// costs time, never values.
 void moves_numbers(std::initializer_list<std::string_view> ops);
-bool moves_numbers(pelk::string_tag_t op);
 
 // Enters a rule. Only for tables, while they are called.
 void rule(int priority, Tree pattern, Cond when, Recipe replacement, uint32_t flags = 0);

@@ -81,16 +81,16 @@ Int zero_in(Ref);     // the code of 0; 0 itself for types without codes
 // equal within 0.5 percent for 8 bits, and a hundredth of that for 16.
 Cond requantize_needed(Ref x);
 // Whether storing numbers in the encoding of x clamps them to these limits already: no code lies beyond them
-// by more than rounding. A clamp before or behind such an output is for nothing.
+// by more than rounding.
 Cond clamped_by_encoding(Ref x, Real min, Real max = INFINITY);
+// A clamp of real numbers that the encoding of its output does as well. `instead` takes its place, in that
+// encoding, which from then on stands for the clamp: no rule takes it away.
+void drop_clamp(int priority, Tree clamp, Real min, Real max, Cond when, Recipe instead, uint32_t flags = 0);
+// The same inside a replacement: what the tree makes has an encoding that stands for a clamp.
+Tree clamped_in_encoding(Real min, Real max, Recipe);
 // x can take the place of y as it is: both have one type, and one encoding within those bounds.
 Cond can_stand_for(Ref x, Ref y);
 bool can_stand_for(OutputDef const& x, OutputDef const& y);
-// A tree whose output has an encoding that stands for a clamp to these limits.
-Tree clamped_in_encoding(Real min, Real max, Recipe);
-// A clamp of real numbers that the encoding of its output does as well: `instead` is made in that encoding,
-// or has it, and takes the clamp's place. From then on the encoding stands for the clamp.
-void drop_clamp(int priority, Tree clamp, Real min, Real max, Cond when, Recipe instead, uint32_t flags = 0);
 
 // As SAME_ENCODING, but a NaN is equal to itself: a rule that hands an encoding on is done then.
 bool same_encoding(OutputDef const&, OutputDef const&);
@@ -103,8 +103,8 @@ void fixed_encoding(std::initializer_list<std::string_view> ops);
 // any other encoding of the output.
 void requantize_behind(Tree const& op);
 // A node that computes the same as x, with the step size and zero offset of `like`: x made anew, or a
-// "Requantize" where that would change more than the encoding, or others read x as it is. There is one for
-// all who ask.
+// "Requantize" behind it where that would change more than the encoding, or others read x as it is. All who
+// ask get the same node.
 OpRef requantized(Replacement&, OpRef x, OutputDef const& like);
 
 // An op that only moves codes, but whose output is encoded otherwise than its first input: the producer of

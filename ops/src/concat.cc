@@ -143,8 +143,6 @@ Ref each_input() { return INPUT("Join", START("I")); }
 Tree joined(Tree each) { return OP_ITER(Op("Concat", "Axis"), "I", 1, N_INPUTS("Join"), each); }
 
 void fewer_joins() {
-  moves_numbers({"Concat"});
-
   // The inputs are made in the encoding of the output, so that codes can be copied.
   rule(2011, OpV("Concat"), PRED(concat_inputs_requant_differ, "*"), requant_concat_producers);
   rule(2020, OpV("Concat"), PRED(has_nested_concat_same_axis, "*"), flatten_nested_concat);

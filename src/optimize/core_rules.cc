@@ -4,11 +4,6 @@
 namespace rules {
 
 void core_rules() {
-  moves_numbers({"ConvLayer.opt.activations_to_vtcm", "ConvLayer.opt.activations_from_vtcm", "flat_to_vtcm",
-                 "flat_from_vtcm", "ForceFormat_Flat", "ForceFormat_Crouton", "Reshape", "Flatten",
-                 "Slice_shape", "SlicePad_shape", "Pad_shape", "Pad_value", "Concat", "Concat.tmp",
-                 "Requantize", "TKA_Relu", "TKA_ReluMinMax"});
-
   Cond const per_channel = RANK("B") == 4 && DIM("X", 3) == DIM("B", 3) && DIM("B", 2) == 1 &&
                            DIM("B", 1) == 1 && DIM("B", 0) == 1;
   rule(2000, Op("Add", "X", "B"), per_channel, Op("BiasAdd", "X", "B"));

@@ -145,14 +145,13 @@ OpRef Replacement::gen_node(string_tag_t name, std::vector<OpRef> inputs, OpDef 
   return id;
 }
 
-OpRef* Replacement::copy_of(OpRef x, OutputDef const& like) {
-  OpRef& copy = copies_[{x, like.zero_offset, std::bit_cast<uint32_t>(like.stepsize)}];
-  if (copy.id != 0) {
-    copy = graph.real_id(copy);
-    OpDef const* const def = graph.find(copy);
-    if (!def || def->has(opdef_flag_dead) || !pelk::compare_eq(def->output, like)) copy = {};
-  }
-  return &copy;
+OpRef Replacement::copy_of(OpRef x, OpDef const& as, Make const& make) {
+  OutputDef const& d = as.output;
+  OpRef& copy = copies_[{x, d.zero_offset, std::bit_cast<uint32_t>(d.stepsize)}];
+  if (copy.id != 0) copy = graph.real_id(copy);
+  OpDef const* const known = graph.find(copy);
+  bool const is_there = known && !known->has(opdef_flag_dead) && copy != bound_[0].node;
+  return is_there && pelk::compare_eq(known->output, d) ? copy : copy = make(as);
 }
 
 OpRef Replacement::gen_Shape(OpDef const& as, QuickShape const& s) {

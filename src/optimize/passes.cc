@@ -20,15 +20,6 @@ void rules::rule(int priority, Tree pattern, Cond when, Recipe replacement, uint
   entered().push_back({priority, pattern, when, replacement, flags | opt_flag_base});
 }
 
-static std::set<pelk::string_tag_t>& movers() {
-  static auto& names = *new std::set<pelk::string_tag_t>;
-  return names;
-}
-void rules::moves_numbers(std::initializer_list<std::string_view> ops) {
-  for (std::string_view const op : ops) movers().insert(pelk::make_opname(op));
-}
-bool rules::moves_numbers(pelk::string_tag_t op) { return movers().contains(op); }
-
 namespace pelk {
 
 namespace {
@@ -126,6 +117,7 @@ void add_rule_tables(std::span<void (*const)()> more) {
 bool GraphOptContext::match(Tree const& pattern, OpDef const& root) {
   bound_[0] = {root_tag_, root.id};
   n_bound_ = 1;
+  heirs_.clear();
   return root.name == pattern.op && bind_operands(pattern, root, rules::moves_numbers(root.name));
 }
 
@@ -149,31 +141,37 @@ bool GraphOptContext::bind(Tree const& operand, OpRef x, bool moved) {
   return bind_operands(operand, *def, moved && rules::moves_numbers(def->name));
 }
 
-// Whether a clamp that the encoding of an inner op stands for outlives that op.
+// Whether a clamp that the encoding of an inner op stands for outlasts that op, of which the rule may leave
+// nothing: the matched op or all inputs of the inner one clamp as well.
 bool GraphOptContext::keeps_clamp(OpDef const& inner, bool moved) {
   if (!clamps.contains(inner.output) || inner.has(opdef_flag_const)) return true;
   OpDef const& root = opdef(bound_[0].node);
-  if (moved && (!root.has_output() || clamps.pass_on(inner.output, root.output))) return true;
-  return rules::moves_numbers(inner.name) && clamped_by_inputs(inner);
+  if (moved && (!root.has_output() || outlasts(inner.output, root.output))) return true;
+  return rules::moves_numbers(inner.name) && std::ranges::all_of(inner.inputs, [&](OpRef x) {
+           OpDef const* const in = graph.find(x);
+           return !in || in->has(opdef_flag_constbase) || outlasts(inner.output, in->output);
+         });
 }
 
-bool GraphOptContext::clamped_by_inputs(OpDef const& op) {
-  return std::ranges::all_of(op.inputs, [&](OpRef x) {
-    OpDef const* const in = graph.find(x);
-    return !in || in->has(opdef_flag_constbase) || clamps.pass_on(op.output, in->output);
-  });
+bool GraphOptContext::outlasts(OutputDef const& from, OutputDef const& to) {
+  if (!clamps.outlasts(from, to)) return false;
+  heirs_.push_back({&from, &to});
+  return true;
 }
 
 // What takes an op's place means the same numbers: its readers may have been made for them.
 OpRef GraphOptContext::in_encoding_of(OpDef const& replaced, OpRef x) {
   OutputDef const &made = outdef(x), &wanted = replaced.output;
   if (!is_quantized(wanted.dtype) || !is_quantized(made.dtype)) return x;
-  bool const alike = rules::can_stand_for(made, wanted) && clamps.pass_on(wanted, made);
-  return alike ? x : gen_node("Requantize", {x}, replaced);
+  if (!rules::can_stand_for(made, wanted) || !clamps.outlasts(wanted, made))
+    return gen_node("Requantize", {x}, replaced);
+  clamps.pass_on(wanted, made);
+  return x;
 }
 
 bool GraphOptContext::attempt(Rule const& rule, OpDef& op) {
   if (!match(rule.pattern, op) || !rule.when(*this)) return false;
+  for (auto const& [from, to] : heirs_) clamps.pass_on(*from, *to);
   first_new_ = graph.next_id;
   OpRef replacement = rule.replacement.build(*this, op);
   if (replacement == op.id) return false;  // it declines

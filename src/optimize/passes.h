@@ -15,6 +15,9 @@ struct Rule {
 };
 constexpr uint32_t opt_flag_base = 0x1;  // among the flags of rules that have applied: there was one
 
+// Whether an op was entered as one that only moves numbers, or clamps them.
+bool moves_numbers(pelk::string_tag_t op);
+
 }  // namespace rules
 
 namespace pelk {
@@ -67,14 +70,16 @@ class GraphOptContext final : public Replacement {
   bool match(rules::Tree const& pattern, OpDef const& root);
 
  private:
-  // `moved`: only moved and clamped from here to the root.
+  // `moved`: from here to the root, numbers are only moved and clamped.
   bool bind(rules::Tree const& pattern, OpRef, bool moved);
   bool bind_operands(rules::Tree const& pattern, OpDef const&, bool moved);
   bool keeps_clamp(OpDef const& inner, bool moved);
-  bool clamped_by_inputs(OpDef const&);
+  bool outlasts(OutputDef const& from, OutputDef const& to);
   OpRef in_encoding_of(OpDef const& replaced, OpRef);
 
   rules::Tag const root_tag_ = "*";
+  // The encodings that have to do the work of others, if the rule applies.
+  std::vector<std::pair<OutputDef const*, OutputDef const*>> heirs_;
 };
 
 // Applies all passes. Returns 0, or rewriting_failed where a clean-up between them fails; throws what a rule
