@@ -133,6 +133,7 @@ void extract_glimpse_rules();
 // ---- Convolutions
 void conv_lowering_rules();
 void conv_piece_rules();
+void conv_row_rules();
 void conv_layer_rules();
 void conv_fast_rules();
 void depthwise_conv_rules();
@@ -229,6 +230,7 @@ inline constexpr OpUnit op_units[] = {
     // ---- Convolutions
     {conv_lowering_ops, rules::conv_lowering_rules},
     {conv_ops, rules::conv_piece_rules},
+    {nullptr, rules::conv_row_rules},
     {conv_layer_ops, rules::conv_layer_rules},
     {nullptr, rules::conv_fast_rules},
     {conv_constant_ops, nullptr},

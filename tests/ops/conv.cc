@@ -88,6 +88,24 @@ TEST(Convolutions, OfCodesAreRightEverywhere) {
   }
 }
 
+TEST(Convolutions, OfLongRowsAreRightEverywhere) {
+  Layer const dilated = {{2, 1, 310, 5}, {1, 3, 5, 33}, {2, 1, 306, 33}, 1, 1, 1, 2},
+              with_large_gaps = {{1, 1, 200, 33}, {1, 3, 33, 5}, {1, 1, 102, 5}, 1, 1, 1, 49};
+  for (Layer const& l : {dilated, with_large_gaps, Layer{{2, 1, 130, 5}, {1, 3, 5, 33}, {2, 1, 128, 33}},
+                         Layer{{1, 1, 129, 40}, {1, 1, 40, 7}, {1, 1, 129, 7}},
+                         Layer{{1, 1, 300, 1}, {1, 70, 1, 5}, {1, 1, 231, 5}},
+                         Layer{{1, 3, 100, 8}, {2, 66, 8, 9}, {1, 2, 35, 9}}}) {
+    auto const expect_right = [&](Format in, Format out, float tolerance) {
+      OpCase c = layer("ConvLayerWithDilation", l, in, weight_codes, out);
+      c.operands.push_back(constant({1, 1, 1, 2}, integers, {float(l.dilation_h), float(l.dilation_w)}));
+      c.details = {.tolerance = tolerance, .options = {{"disable_tall_croutons", "0"}}};
+      expect_right_everywhere(c);
+    };
+    expect_right(finer_bytes, sums, 1);
+    expect_right(finer_words, long_sums, 10);
+  }
+}
+
 // Filters are [rows, columns, channels, 1], and the last operand is the dilation.
 OpCase depthwise(Layer const& l, Format in, Format weights, Format out) {
   auto const plain = [=](Nodes const& in, coords c) {
