@@ -64,6 +64,8 @@ void compute_tile(float_tile const& t, float* to, ptrdiff_t next_pixel) {
       for (uint32_t c = 0; c < t.inputs; ++c, ++x, w += t.weights.input) {
         floats weights[parts];
         unrolled<parts>([&](auto i) { weights[i] = load_part(w, i); });
+        if constexpr (!depthwise)
+          unrolled<parts>([&](auto i) { __builtin_prefetch(w + t.weights.ahead + i * lanes, 0, 2); });
         each_sum([&](floats& sum, int p, int i) {
           float const* const pixel = x + p * t.image.next_pixel;
           if constexpr (depthwise)

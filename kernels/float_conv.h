@@ -27,6 +27,7 @@ struct float_tile {
   struct {
     float const* first;
     ptrdiff_t row, column, input;
+    ptrdiff_t ahead = 0;  // how far from there those lie that are needed next: the cache gets them meanwhile
   } weights = {};
 
   // What becomes of the sums: they are multiplied by a factor for each output, if there are any; and then at

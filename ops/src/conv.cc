@@ -140,10 +140,10 @@ template <class Form> class Convolution {
     if (are_open_) tile_.inputs = inputs();
   }
 
-  // Of the filter, as many as the cache holds the weights of: all pixels meet these before the next ones
-  // come. Meanwhile the result holds the sums.
+  // Of the filter, as many as the cache holds the weights of, with the next ones beside them: all pixels meet
+  // these before the others' turn comes. Meanwhile the result holds the sums.
   uint32_t rows_at_once() const {
-    constexpr uint64_t cached = 512 << 10;
+    constexpr uint64_t cached = 256 << 10;
     uint64_t const of_row = uint64_t(f_.columns()) * inputs() * tile_.outputs * sizeof(float);
     if (!are_open_ || !is_open_ || of_row * f_.rows() <= cached) return std::max(f_.rows(), 1u);
     return uint32_t(std::max<uint64_t>(cached / of_row, 1));
@@ -153,6 +153,7 @@ template <class Form> class Convolution {
     bool const last = left <= at_once;
     tile_.rows = std::min(left, at_once);
     tile_.weights.first = f_.weights.at.at<float>(weight(first_row_, 0, 0));
+    tile_.weights.ahead = f_.filters > 1 ? at_once * tile_.weights.row : 0;
     tile_.scale = last ? scale_ : nullptr;
     tile_.rectified = last && f_.rectified;
     tile_.start = bias_, tile_.next_start = 0;

@@ -15,10 +15,11 @@ int conv_weights_by_tile(Tensor& out, Tensor const& weights) {
   if (out_columns != columns || out_depth != depth || of_tile == 0 ||
       all_rows != uint64_t(rows) * ((outputs + of_tile - 1) / of_tile))
     return status::error;
-  clear(out);
   for (uint32_t first = 0, row = 0; first < outputs; first += of_tile, row += rows) {
-    coords const size = {rows, columns, depth, std::min(of_tile, outputs - first)};
+    uint32_t const n = std::min(of_tile, outputs - first);
+    coords const size = {rows, columns, depth, n};
     assign_repeated(part(out, {row, 0, 0, 0}, size), part(weights, {0, 0, 0, first}, size));
+    clear(part(out, {row, 0, 0, n}, {rows, columns, depth, of_tile - n}));
   }
   return 0;
 }
