@@ -30,11 +30,12 @@ namespace rules {
 
 namespace {
 
-// A constant, or what will be one.
-bool is_known(Context c, OpRef x) {
+// Whether it is a constant, or so few ops away from constants as rules put behind them.
+bool is_made_of_constants(Context c, OpRef x, int ops) {
   OpDef const& def = *c.graph.find(x);
+  auto const is_too = [&](OpRef in) { return is_made_of_constants(c, in, ops - 1); };
   return def.has(opdef_flag_constbase) ||
-         (!def.inputs.empty() && std::ranges::all_of(def.inputs, [&](OpRef in) { return is_known(c, in); }));
+         (ops > 0 && !def.inputs.empty() && std::ranges::all_of(def.inputs, is_too));
 }
 
 Tree as_floats(char const* like, Tree x) { return shaped(like, encoded(Float32, 0, 1.0f, x)); }
@@ -44,6 +45,7 @@ Tree weights_by_tile() {
   constexpr uint32_t of_tile = 32;
   Tree const by_tile = Op("FloatConvLayer.weights_by_tile", in_floats("Weights"));
   Size const rows = height * ((outputs + (of_tile - 1)) / of_tile);
+  auto const is_known = [](Context c, OpRef x) { return is_made_of_constants(c, x, 8); };
   return SELECT(outputs > of_tile && PRED(is_known, "Weights"),
                 shaped(gen_Shape(rows, width, depth, of_tile), encoded(Float32, 0, 1.0f, by_tile)),
                 in_floats("Weights"));

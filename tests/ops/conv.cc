@@ -142,7 +142,8 @@ TEST(Convolutions, DepthwiseOnesAreRightEverywhere) {
   }
 }
 
-// Each product and each sum of floats rounds on its own, in the order of filter row, filter column, input.
+// Each product and each sum of floats rounds on its own, in the order of filter row, filter column, input. A
+// padding follows, which the layer does itself.
 TEST(Convolutions, OfFloatsHaveTheBitsOfThePlainLoop) {
   std::minstd_rand random;
   auto const numbers = [&](coords size) {
@@ -160,6 +161,8 @@ TEST(Convolutions, OfFloatsHaveTheBitsOfThePlainLoop) {
       {"ConvLayerWithDilation", {{1, 20, 21, 9}, {2, 3, 9, 33}, {1, 16, 9, 33}, 1, 1, 4, 6}},
       {"ConvLayerWithDilation", {{1, 12, 16, 96}, {3, 3, 32, 96}, {1, 10, 14, 96}}},
       {"ConvLayerWithDilation", {{1, 1, 3, 900}, {1, 1, 900, 101}, {1, 1, 3, 101}}},
+      {"ConvLayerWithDilation",
+       {{1, 7, 20, 1024}, {4, 1, 1024, 33}, {1, 4, 20, 33}}},  // one filter row at a time
       {"DepthwiseConvLayerWithDilation", {{2, 19, 40, 70}, {3, 3, 70, 1}, {2, 17, 38, 70}}, 6},
       {"DepthwiseConvLayerWithDilation", {{1, 19, 40, 37}, {5, 4, 37, 1}, {1, 4, 17, 37}, 2, 2, 3, 2}}};
   for (auto const& [op, l, most] : cases) {
@@ -171,7 +174,9 @@ TEST(Convolutions, OfFloatsHaveTheBitsOfThePlainLoop) {
       return x[((size_t(c[0]) * size[1] + c[1]) * size[2] + c[2]) * size[3] + c[3]];
     };
     std::vector<float> wanted;
-    kernels::each_coords(l.out, [&](coords c) {
+    coords const padded = {l.out[0], l.out[1] + 3, l.out[2] + 1, l.out[3]};
+    kernels::each_coords(padded, [&](coords c) {
+      if (--c[1] >= l.out[1] || c[2] >= l.out[2]) return wanted.push_back(0);
       float sum = bias[c[3]];
       uint32_t const first = depthwise ? c[3] : l.filter[2] < l.in[3] ? c[3] / 32 * 32 : 0;
       for (uint32_t y = 0; y < l.filter[0]; ++y)
@@ -198,7 +203,9 @@ TEST(Convolutions, OfFloatsHaveTheBitsOfThePlainLoop) {
                         l.out, DType::Float32);
     if (most != INFINITY)
       x = n.node("TKA_ReluMinMax", {x, n.scalar(0), n.scalar(most)}, l.out, DType::Float32);
-    n.output({x});
+    uint32_t const pads =
+        n.constant(Client::def({1, 1, 4, 2}, DType::Int32), std::vector{0, 0, 1, 2, 0, 1, 0, 0});
+    n.output({n.node("TKA_Pad", {x, n.integer(0), pads, n.scalar(0)}, padded, DType::Float32)});
     EXPECT_TRUE(n.run({bytes_of(image)})[0] == bytes_of(wanted))
         << op << " of " << testing::PrintToString(l.in) << " by " << testing::PrintToString(l.filter);
   }
