@@ -332,7 +332,7 @@ TEST(Convolutions, OfOneDeadChannelBesideWeightsThatAddUp) {
     for (int32_t const zero : zeros) {
       Format const out = {in.type, {step, zero}};
       for (OpCase c :
-           {layer("ConvLayer_valid", {{1, 1, 2, 1024}, {1, 1, 1024, 40}, {1, 1, 2, 40}}, in, weight_codes,
+           {layer("ConvLayer_valid", {{1, 1, 2, 1500}, {1, 1, 1500, 40}, {1, 1, 2, 40}}, in, weight_codes,
                   out),
             depthwise({{1, 5, 5, 300}, {3, 3, 300, 1}, {1, 2, 2, 300}, 2, 2}, in, weight_codes, out)}) {
         Operand &weights = c.operands[1], &scale = c.operands[4];
