@@ -216,8 +216,7 @@ Tree as_convolution(std::string_view weights) {
 }
 
 // On the vector unit the output's code of 0 is part of a sum of 32 bits. Where a channel counts in very small
-// steps, codes of 16 bits have no room there, and the matrix unit takes the layer. This is asked of the whole
-// layer, whose scales are known; its pieces have slices of them.
+// steps, codes of 16 bits have no room there.
 bool is_too_fine(Context c, OpRef scale, float step, int32_t zero_out) {
   float const least = std::max(float(zero_out) * 0x1p-30f, least_scale);
   for (uint32_t i = 0; i < c.outdef(scale).max_sizes[3]; ++i) {
@@ -228,10 +227,13 @@ bool is_too_fine(Context c, OpRef scale, float step, int32_t zero_out) {
 }
 Cond has_too_fine_channels() {
   Real const step = STEPSIZE("Activations") * STEPSIZE("Weights") / STEPSIZE("*");
-  return [=, scale = Ref("Scale"), zero = ZERO_OFFSET("*")](Context c) {
+  return DTYPE("Activations") == QUInt16 && [=, scale = Ref("Scale"), zero = ZERO_OFFSET("*")](Context c) {
     return is_too_fine(c, scale(c), step(c), zero(c));
   };
 }
+// The vector unit knows these filters.
+Cond const suits_vector_unit = height >= 3 && height <= 7 && width >= 3 && width <= 7 &&
+                               (DTYPE("Activations") == QUint8 || height == width);
 
 // ---- The constants of the vector unit, each from those before it
 
@@ -269,10 +271,8 @@ Tree rearranged_weights(Size rows, Size columns, int32_t reversed) {
 // ---- The chain that makes them
 
 void into_the_chain() {
-  Cond const odd_or_square = DTYPE("Activations") == QUint8 || height == width;
   Cond const takes = codes && DTYPE("*") == DTYPE("Activations") && (strides_are(1) || strides_are(2)) &&
-                     height >= 3 && height <= 7 && width >= 3 && width <= 7 && one_filter && odd_or_square &&
-                     fits_unit(depthwise_part());
+                     one_filter && suits_vector_unit && fits_unit(depthwise_part());
   Tree const layer = Op("DepthwiseConvLayer_valid", layer_operands);
   Tree const on =
       Op("DepthwiseConvLayer_valid.opt.tmp", "Activations", "Weights", "Stride", "Bias", total_scale());
@@ -321,6 +321,18 @@ void on_vector_unit() {
        Op("DepthwiseConvLayer_valid.opt", "Activations", operands));
 }
 
+// This is settled while the layer is whole and all of its scales are known: its pieces have slices of them.
+void choose_unit() {
+  Tree const layer = Op("DepthwiseConvLayer_valid", layer_operands);
+  clamp_behind(Op("DepthwiseConvLayer_valid_relu", layer_operands), INFINITY, codes, layer);
+  rule(2001, layer,
+       codes && one_filter &&
+           ((strides_are(1) && height + width < 64) ||
+            (strides_are(2) && height < 17 && width < IF(DTYPE("Activations") == QUint8, 17, 9) &&
+             !(suits_vector_unit && !has_too_fine_channels()))),
+       as_convolution("DepthwiseConvLayer.opt.conv_weights"));
+}
+
 void dilated_layers() {
   Tree const dilated = Op("DepthwiseConvLayerWithDilation", layer_operands, "Dilation");
   Int const dh = CONST_INT("Dilation", 0), dw = CONST_INT("Dilation", 1);
@@ -351,18 +363,7 @@ void dilated_layers() {
 }  // namespace
 
 void depthwise_conv_rules() {
-  Tree const conv = Op("DepthwiseConvLayer_valid", layer_operands),
-             on_matrix_unit = as_convolution("DepthwiseConvLayer.opt.conv_weights");
-  clamp_behind(Op("DepthwiseConvLayer_valid_relu", layer_operands), INFINITY, codes, conv);
-  rule(2001, conv, codes && strides_are(1) && height + width < 64 && one_filter, on_matrix_unit);
-  rule(2001, conv,
-       codes && strides_are(2) && height < 17 && width < 9 && one_filter && DTYPE("Activations") == QUInt16 &&
-           has_too_fine_channels(),
-       on_matrix_unit);
-  rule(4000, conv,
-       codes && strides_are(2) && height < 17 && width < 17 && one_filter && DTYPE("Activations") == QUint8 &&
-           (width > 7 || height > 7),
-       on_matrix_unit);
+  choose_unit();
   into_the_chain();
   through_the_chain();
   on_vector_unit();
