@@ -5,6 +5,7 @@
 // them. So a tensor has versions: what a spill has left of it, then what each fill makes of the version
 // before. Ops read the last one, which has all blocks; the others only lead from fill to fill.
 #include <algorithm>
+#include <deque>
 #include <map>
 #include <numeric>
 #include <optional>
@@ -18,6 +19,16 @@
 
 namespace {
 
+// Whether the op finds its output, which is only a part, in a flat tensor that has all of the block: then it
+// does so wherever the block is.
+bool finds_a_part(fa::FancyAllocator& allocator, Op const& op) {
+  auto const [inputs, outputs] = op.num_inputs_outputs();
+  if (inputs == 0 || outputs != 1) return false;
+  Tensor const &whole = *op.get_input_output(0, true), &part = *op.get_input_output(0, false);
+  return pelk::is_part_of_block(allocator, part) && whole.raw_data() == part.raw_data() &&
+         !pelk::is_part_of_block(allocator, whole);
+}
+
 uint64_t tcm_bytes(fa::BlockRecord const& block) { return fa::round_up(block.size, fa::unit_bytes); }
 
 // Steps are places in the run list as it was before the pass.
@@ -30,9 +41,10 @@ class SpillFillPass {
   struct Block {
     void* id;  // changes with each fill
     uint64_t bytes;
-    std::vector<uint32_t> uses;  // steps, ascending; from its last fill on
-    uint32_t last_write;         // the step
-    bool pinned;                 // an op writes it ahead of time: it is counted, but never spilled
+    std::vector<uint32_t> uses;           // steps, ascending; from its last fill on
+    uint32_t last_write;                  // the step
+    bool pinned;                          // an op writes it ahead of time: it is counted, but never spilled
+    std::optional<uint32_t> only_holder;  // the number of a flat tensor that came back apart
   };
   struct Version {
     Tensor const* tensor;
@@ -93,9 +105,12 @@ class SpillFillPass {
   std::vector<Idle> idle_blocks(uint32_t step);
   bool can_go(Block const&, uint32_t step);
   bool is_planned(Idle const&) const;
-  auto holders(Block const& b) const {
+  // f(tensor) for those that have had the block, perhaps before it has moved.
+  template <class F> void each_holder(Block const& b, F f) {
+    if (b.only_holder) return f(*b.only_holder);
     uint32_t const index = uint32_t(&b - blocks_.data());
-    return std::ranges::equal_range(holders_, index, {}, &BlockAndTensor::first);
+    for (auto const& [block, tensor] : std::ranges::equal_range(holders_, index, {}, &BlockAndTensor::first))
+      f(tensor);
   }
   std::vector<LiveTensor*> live_holders(std::span<Idle const>, pelk::BlockSet const&, uint32_t step);
   std::vector<Op*> ops_at(std::vector<uint32_t> steps) const;
@@ -104,6 +119,8 @@ class SpillFillPass {
   template <class F> GraphStatus spill_until(F enough, std::span<Idle const>, uint32_t step);
   GraphStatus spill(std::span<Idle const> group, uint32_t step);
   void count_as_away(std::span<Idle const> group, uint32_t step, TensorBlockReplacer const&);
+  void note_apart(LiveTensor const&, Tensor const& filled, uint32_t back,
+                  std::vector<uint32_t> const& concerned);
 
   Graph& graph_;
   pelk::SpillPlan const* const plan_;
@@ -111,17 +128,20 @@ class SpillFillPass {
   struct Added {
     std::vector<Op*> spills, fills;
   };
-  std::vector<Added> before_;        // the op of each step, in this order
-  std::vector<uint64_t> in_use_;     // at each step, in bytes
-  std::vector<LiveTensor> tensors_;  // in fast memory, by their first step
+  std::vector<Added> before_;           // the op of each step, in this order
+  std::vector<uint64_t> in_use_;        // at each step, in bytes
+  std::vector<uint32_t> concerned_by_;  // at each step, the last group that has left and is used there
+  std::vector<LiveTensor> tensors_;     // in fast memory, by their first step
   pelk::minObj::hashmap<Tensor const*, uint32_t, false> tensor_index_;
   std::vector<Block> blocks_;            // as the allocator counts them
+  std::deque<Block> apart_;              // of flat tensors that once were parts of others
   std::vector<BlockAndTensor> holders_;  // which tensors have a block; sorted
   std::vector<Block*> by_first_use_;
   std::vector<Block*> live_blocks_;       // but for those that are away
   size_t next_block_ = 0;                 // which doesn't live yet
   std::multimap<uint32_t, Block*> away_;  // by their next use
   uint32_t next_number_ = 0;
+  uint32_t groups_spilled_ = 0;
 };
 
 // ---- What the ops use
@@ -132,6 +152,7 @@ SpillFillPass::SpillFillPass(Graph& g, pelk::SpillPlan const* plan)
       ops_(g.run_list),
       before_(ops_.size()),
       in_use_(ops_.size() + 1),
+      concerned_by_(ops_.size()),
       blocks_(g.allocator->blocks().size()) {
   for (uint32_t step = 0; step < ops_.size(); ++step)
     if (!ops_[step]->is_const()) survey(*ops_[step], step);
@@ -162,6 +183,7 @@ void SpillFillPass::survey(Op const& op, uint32_t step) {
     if (auto const* const known = tensor_index_.find(op.get_input_output(i, true)))
       tensors_[known->value].last_use = step;
   fa::FancyAllocator& allocator = *graph_.allocator;
+  bool const writes = !finds_a_part(allocator, op);
   bool const writes_early = op.get_flag_word() & (pelk::for_dma | pelk::move_early);
   for (bool const input : {true, false})
     each_block(allocator, op, input, MemoryClass::TCM, [&](fa::BlockRecord& record) {
@@ -172,7 +194,7 @@ void SpillFillPass::survey(Op const& op, uint32_t step) {
         by_first_use_.push_back(&b);
       }
       if (b.uses.empty() || b.uses.back() != step) b.uses.push_back(step);
-      if (!input) b.last_write = step;
+      if (!input && writes) b.last_write = step;
       b.pinned |= !input && writes_early;
     });
 }
@@ -249,12 +271,12 @@ void SpillFillPass::go_to(uint32_t step) {
 bool SpillFillPass::can_go(Block const& b, uint32_t step) {
   if (b.last_write < step) return true;
   uint32_t all = 0, parts = 0;
-  for (auto const& [block, tensor] : holders(b)) {
+  each_holder(b, [&](uint32_t tensor) {
     LiveTensor& t = tensors_[tensor];
-    if (!t.flat || !t.lives_at(step) || t.present().tensor->raw_data() != b.id) continue;
+    if (!t.flat || !t.lives_at(step) || t.present().tensor->raw_data() != b.id) return;
     ++all;
     parts += pelk::is_part_of_block(*graph_.allocator, *t.present().tensor);
-  }
+  });
   return all < 2 || parts == 0;
 }
 
@@ -274,6 +296,7 @@ std::vector<SpillFillPass::Idle> SpillFillPass::idle_blocks(uint32_t step) {
 bool SpillFillPass::is_planned(Idle const& idle) const {
   fa::FancyAllocator& allocator = *graph_.allocator;
   Block const& b = *idle.block;  // which has had other numbers since the plan was made
+  if (b.only_holder) return false;
   std::pair const leaving(allocator.id_of(allocator.blocks()[&b - blocks_.data()]),
                           *(std::ranges::lower_bound(b.uses, idle.next_use) - 1));
   return std::ranges::binary_search(plan_->leaving, leaving);
@@ -287,7 +310,7 @@ std::vector<SpillFillPass::LiveTensor*> SpillFillPass::live_holders(std::span<Id
                                                                     uint32_t step) {
   std::set<uint32_t> candidates;
   for (Idle const& idle : group)
-    for (auto const& [block, tensor] : holders(*idle.block)) candidates.insert(tensor);
+    each_holder(*idle.block, [&](uint32_t tensor) { candidates.insert(tensor); });
   std::vector<LiveTensor*> all;
   for (uint32_t const i : candidates)
     if (LiveTensor& t = tensors_[i]; t.lives_at(step) && pelk::holds_any(*t.present().tensor, blocks))
@@ -296,10 +319,9 @@ std::vector<SpillFillPass::LiveTensor*> SpillFillPass::live_holders(std::span<Id
   return all;
 }
 
-// The ops of some later steps, with all that the pass has put right before them.
+// The ops of some later steps, each of them once, with all that the pass has put right before them.
 std::vector<Op*> SpillFillPass::ops_at(std::vector<uint32_t> steps) const {
   std::sort(steps.begin(), steps.end());
-  steps.erase(std::unique(steps.begin(), steps.end()), steps.end());
   std::vector<Op*> ops;
   for (uint32_t const step : steps) {
     ops.insert(ops.end(), before_[step].fills.begin(), before_[step].fills.end());
@@ -312,18 +334,21 @@ std::vector<Op*> SpillFillPass::ops_at(std::vector<uint32_t> steps) const {
 GraphStatus SpillFillPass::spill(std::span<Idle const> group, uint32_t step) {
   uint32_t const back = group[0].next_use;
   pelk::SpillFillRequest request{};
-  std::vector<uint32_t> concerned;  // later steps that use the blocks, or fill their tensors
-  for (Idle const& idle : group) {
-    std::vector<uint32_t> const& uses = idle.block->uses;
-    request.blocks.insert(idle.block->id);
-    concerned.insert(concerned.end(), std::ranges::upper_bound(uses, step), uses.end());
-  }
+  for (Idle const& idle : group) request.blocks.insert(idle.block->id);
   std::vector<LiveTensor*> const tensors = live_holders(group, request.blocks, step);
   if (tensors.empty()) return 0;  // nobody reads what they hold now
+
+  std::vector<uint32_t> concerned;  // later steps that use the blocks, or fill their tensors
+  ++groups_spilled_;
+  auto const add = [&](uint32_t later) {  // mostly the same ones use all blocks
+    if (std::exchange(concerned_by_[later], groups_spilled_) != groups_spilled_) concerned.push_back(later);
+  };
+  for (Idle const& idle : group)
+    std::for_each(std::ranges::upper_bound(idle.block->uses, step), idle.block->uses.end(), add);
   for (LiveTensor const* const t : tensors) {
     request.tensors.push_back(t->as_spilled_until(back));
     for (Version const& later : t->to_come())
-      if (later.step > step) concerned.push_back(later.step);
+      if (later.step > step) add(later.step);
   }
   request.id_hint = ops_[tensors[0]->present().step]->id();
 
@@ -342,13 +367,29 @@ GraphStatus SpillFillPass::spill(std::span<Idle const> group, uint32_t step) {
     std::optional<Version> rest;
     if (now.spill_duplicate) rest = {now.spill_duplicate, step - 1, next_number_++, nullptr};
     tensors[i]->note_pair(rest, filled);
-    if (!tensors[i]->flat) continue;
-    void* const place = now.fill->raw_data();
-    bool const apart = place != made.blocks.at(request.tensors[i].tensor->raw_data());
-    for (uint32_t s = back; apart && s <= tensors[i]->last_use; ++s)
-      in_use_[s] += tcm_bytes(*graph_.allocator->block(place));
+    if (pelk::is_part_of_block(*graph_.allocator, *request.tensors[i].tensor))
+      note_apart(*tensors[i], *now.fill, back, concerned);
   }
   return 0;
+}
+
+// A tensor that has come back with a block of its own, which others had too, may leave again with that.
+void SpillFillPass::note_apart(LiveTensor const& t, Tensor const& filled, uint32_t back,
+                               std::vector<uint32_t> const& concerned) {
+  Block& b = apart_.emplace_back();
+  b.id = filled.raw_data();
+  b.bytes = tcm_bytes(*graph_.allocator->block(b.id));
+  b.only_holder = uint32_t(&t - tensors_.data());
+  for (uint32_t const step : concerned) {
+    Op const& op = *ops_[step];
+    for (uint32_t i = 0; i < op.num_inputs_outputs().inputs; ++i)
+      if (op.get_input_output(i, true) == &filled && (b.uses.empty() || b.uses.back() != step))
+        b.uses.push_back(step);
+  }
+  if (b.uses.empty()) b.uses.push_back(back);
+  std::ranges::sort(b.uses);
+  for (uint32_t s = back; s <= b.uses.back(); ++s) in_use_[s] += b.bytes;
+  away_.emplace(back, &b);
 }
 
 // Takes note of a new pair: the blocks are new ones from their next use on.
@@ -363,7 +404,11 @@ void SpillFillPass::count_as_away(std::span<Idle const> group, uint32_t step,
     b.id = moved->value;
     b.uses.erase(b.uses.begin(), std::ranges::lower_bound(b.uses, back));
     bytes += b.bytes;
-    away_.emplace(back, &b);
+    if (tcm_bytes(*graph_.allocator->block(b.id)) == b.bytes) {
+      away_.emplace(back, &b);
+    } else {  // nobody needs all of it: its parts come back, and each has a block of its own then
+      for (uint32_t s = back; s <= b.uses.back(); ++s) in_use_[s] -= b.bytes;
+    }
   }
   std::erase_if(live_blocks_, [&](Block const* b) { return b->uses.front() >= step; });
   for (uint32_t s = step; s < back; ++s) in_use_[s] -= bytes;

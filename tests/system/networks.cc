@@ -114,5 +114,49 @@ TEST(NetworksThreaded, ConvertBetweenAnyTwoFormats) {
     }
 }
 
+// The cuts find no order for the first network, but the sequencer does. In the second, a flat image has to
+// leave while parts of it are still to be read.
+TEST(NetworksThreaded, AreTheSameInLittleFastMemory) {
+  static constexpr kernels::encoding e = {1 / 16.0f, 100};
+  auto const nearest = [](Client& n) {
+    uint32_t const x = n.input({1, 224, 224, 3}, DType::QUint8, e);
+    n.output({n.node("TKA_ResizeNearestNeighbor", {x, n.integer(1), n.integer(0)}, {1, 14, 14, 3},
+                     DType::QUint8, e)});
+  };
+  auto const deep_filter = [](Client& n) {
+    auto const ints = [&](coords size, std::vector<int32_t> const& x) {
+      return n.constant(Client::def(size, DType::Int32), x);
+    };
+    std::vector<uint8_t> weights(16 * 2 * 1024 * 8);
+    for (size_t i = 0; i < weights.size(); ++i) weights[i] = uint8_t(120 + i * i % 17);
+    uint32_t const x = n.input({1, 252, 1, 1024}, DType::QUint8, e),
+                   both = n.node("Concat", {n.integer(2), x, x}, {1, 252, 2, 1024}, DType::QUint8, e),
+                   filter =
+                       n.constant(Client::def({16, 2, 1024, 8}, DType::QUint8, {1 / 4096.0f, 128}), weights),
+                   bias = n.constant(Client::def({1, 1, 1, 8}, DType::QInt32, {1 / 65536.0f, 0}),
+                                     std::vector<int32_t>(8, 1000));
+    n.output({n.node("TKA_Conv2d",
+                     {both, filter, bias, ints({1, 1, 1, 2}, {2, 2}), ints({1, 1, 2, 2}, {0, 0, 0, 0}),
+                      n.integer(1), ints({1, 1, 1, 2}, {1, 1})},
+                     {1, 119, 1, 8}, DType::QUint8, e)});
+  };
+  struct {
+    char const* vtcm_mb;
+    std::function<void(Client&)> build;
+    size_t input_bytes;
+  } const cases[] = {{"1", nearest, 224 * 224 * 3}, {"2", deep_filter, 252 * 1024}};
+  for (auto const& [vtcm_mb, build, input_bytes] : cases) {
+    Bytes image(input_bytes), results[2];
+    for (size_t i = 0; i < image.size(); ++i) image[i] = std::byte(i * 2654435761u >> 24);
+    for (bool const little : {false, true}) {
+      Client n(CheckedNetwork::Options{{"vtcm_mb", little ? vtcm_mb : "8"}});
+      build(n);
+      ASSERT_EQ(n.prepare(), 0) << vtcm_mb;
+      results[little] = n.run({image})[0];
+    }
+    EXPECT_EQ(results[true], results[false]) << vtcm_mb;
+  }
+}
+
 }  // namespace
 }  // namespace test

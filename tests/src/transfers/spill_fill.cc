@@ -180,7 +180,7 @@ TEST(SpillFill, AReaderMayRefuseWhatIsFilledOrMoved) {
   EXPECT_EQ(g.graph.insert_spill_fill(), 255);
 }
 
-// Parts of a block come back apart, so nobody may write into it any more.
+// Parts of a block come back apart. Only who finds a part in the whole may still come.
 TEST(SpillFill, BlockOfSeveralFlatTensors) {
   struct {
     std::vector<uint32_t> views;  // bytes of each
@@ -190,7 +190,8 @@ TEST(SpillFill, BlockOfSeveralFlatTensors) {
                      {{4096, 4096}, false, false, 0},
                      {{4096}, true, false, 0},
                      {{8192, 8192}, true, true, 0},
-                     {{4096}, true, true, 14}};
+                     {{4096}, true, true, 0},
+                     {{4096, 4096}, false, true, 14}};
   for (auto const& [views, whole_lives, written_later, status] : cases) {
     test::BlockGraph g;
     Tensor const* const whole = g.add_op().write(MemoryClass::TCM, 8192);
