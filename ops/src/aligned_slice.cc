@@ -1,5 +1,6 @@
 // A box out of a tensor, which begins with a block of its own, as the matrix unit wants it. Where it does so
 // in the input too, it consists of the input's blocks.
+#include "include/lent_blocks.h"
 #include "include/op_unit.h"
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
@@ -69,6 +70,7 @@ namespace rules {
 void aligned_slice_rules() {
   Tree const slice = Op("AlignedSlice", "In", "Start");
   fixed_encoding({"AlignedSlice"});
+  lends_blocks({"AlignedSlice", "AlignedSlice.tcm"}, {});
   requantize_behind(slice);
 
   // A piece cuts its stretch out of the input first, and then begins with it.

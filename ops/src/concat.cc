@@ -1,6 +1,7 @@
 // Tensors joined along an axis. As every op in pieces ends in such a join, most of the rules are about doing
 // without it: what reads only a part reads that part's input, and moves and conversions happen before.
 #include "include/concat_windows.h"
+#include "include/lent_blocks.h"
 #include "include/log.h"
 #include "include/op_unit.h"
 #include "include/rule_families.h"
@@ -271,6 +272,7 @@ void bands() {
 
 void concat_rules() {
   moves_numbers({"Concat"});
+  lends_blocks({"Concat"});
   fewer_joins();
   moves_through_joins();
   windows();

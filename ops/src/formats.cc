@@ -1,5 +1,6 @@
 // Flat tensors become croutons and the other way round. Where a tensor has the wanted layout already, the
 // output lives in its storage, and nothing is copied.
+#include "include/lent_blocks.h"
 #include "include/op_unit.h"
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
@@ -103,6 +104,7 @@ void format_rules() {
   // An output in the storage of its input cannot have other codes.
   fixed_encoding({"ForceFormat_Flat", "ForceFormat_Crouton"});
   moves_numbers({"ForceFormat_Flat", "ForceFormat_Crouton"});
+  lends_blocks({"ForceFormat_Crouton"});
 
   split(2003, flat, 0, 1, {"In"});
   split(2004, flat, 3, 256, {"In"}, DIM("*", 1) > 10);

@@ -1,7 +1,6 @@
 // How padding is lowered, and where it happens. In VTCM it costs no copy: the padded tensor consists of the
 // image's own blocks and one block of padding, again and again.
-#include <set>
-
+#include "include/lent_blocks.h"
 #include "include/log.h"
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
@@ -52,31 +51,6 @@ Cond only_result_has_code(Real number) {
 
 // ---- In blocks of the image
 
-// Whether a tensor may consist of another one's blocks. What lies around it there is not its own.
-bool borrows_blocks(Context c, OpRef x) {
-  static std::set<pelk::string_tag_t> const parts = [] {
-    std::set<pelk::string_tag_t> names;
-    for (char const* const name : {"Slice_shape", "SlicePad_shape", "SlicePad_shape_inplace", "GenPad",
-                                   "GenPad_inplace", "AlignedSlice", "AlignedSlice.tcm"})
-      names.insert(pelk::make_opname(name));
-    return names;
-  }();
-  // A move between memories may turn out to be for nothing.
-  static std::set<pelk::string_tag_t> const whole = {
-      pelk::make_opname("Concat"), pelk::make_opname("Padzap"), pelk::make_opname("ForceFormat_Crouton"),
-      pelk::make_opname(croutons.into), pelk::make_opname(croutons.out_of)};
-  constexpr size_t enough = 1000;  // from there on it is taken for granted
-  std::vector<OpRef> open = {x};
-  for (size_t i = 0; i < open.size(); ++i) {
-    OpDef const& op = c.opdef(open[i]);
-    if (Tensor const* const constant = op.get_tensor(); constant && view_of(*constant).first != coords{})
-      return true;
-    if (i == enough || parts.contains(op.name)) return true;
-    if (whole.contains(op.name)) open.insert(open.end(), op.inputs.begin(), op.inputs.end());
-  }
-  return false;
-}
-
 enum class Way { in_place, after_padzap, by_copy };
 
 // Where the window begins or ends outside the image, the blocks at that edge show what lies beside the image
@@ -94,7 +68,7 @@ Way way_of_padding(Context c, OpRef in, OpRef before, OpRef start, OpRef out, Op
     behind |= first + c.outdef(out).max_sizes[axis] > size;
     fills_blocks &= size % block[axis] == 0;
   }
-  if ((in_front || behind) && borrows_blocks(c, in)) return Way::by_copy;
+  if ((in_front || behind) && shares_blocks(c, in)) return Way::by_copy;
   if (!behind || fills_blocks) return Way::in_place;
   double const zero = is_quantized(image.dtype) ? image.zero_offset : 0;
   return c.const_element(value, 0) == zero ? Way::after_padzap : Way::by_copy;
@@ -230,6 +204,9 @@ void pad_flat_tensors_in_vtcm() {
 }  // namespace
 
 void pad_rules() {
+  lends_blocks({"Padzap"});
+  lends_blocks({"GenPad", "GenPad_inplace"}, {});
+  lends_blocks({"SlicePad_shape_inplace", "SlicePad_shape_inplace.tcm"}, {.start = 2, .before = 1});
   lower_front_end();
   take_padding_from_a_crouton();
   pad_in_vtcm();

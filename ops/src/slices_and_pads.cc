@@ -1,5 +1,6 @@
 // Parts of images, and images with padding around them. The rules bring all such ops into one form,
 // "SlicePad_shape", and chains of them into one op.
+#include "include/lent_blocks.h"
 #include "include/op_unit.h"
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
@@ -151,6 +152,9 @@ void merge_windows() {
 }  // namespace
 
 void slice_and_pad_rules() {
+  lends_blocks({"Slice_shape"}, {.start = 1});
+  lends_blocks({"Pad_shape"}, {.before = 1});
+  lends_blocks({"SlicePad_shape"}, {.start = 2, .before = 1});
   requantize_apart();
   merge_alike();
   merge_slice_and_pad();

@@ -1,6 +1,7 @@
 // Tensors on their way into fast memory (VTCM) and back, from a flat layout to croutons if need be. The rules
 // of nearly every family place these ops where an op with data in fast memory meets one without.
 #include "include/graph.h"
+#include "include/lent_blocks.h"
 #include "include/op_unit.h"
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
@@ -107,6 +108,7 @@ void vtcm_move_rules() {
   // Whatever changes places with a move takes it to hand on the codes.
   fixed_encoding({croutons.into, croutons.out_of, flats.into, flats.out_of});
   moves_numbers({croutons.into, croutons.out_of, flats.into, flats.out_of});
+  lends_blocks({croutons.into, croutons.out_of});  // it may turn out to be for nothing
 }
 
 }  // namespace rules

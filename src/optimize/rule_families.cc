@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "include/fa_alloc.h"
+#include "include/lent_blocks.h"
 #include "include/op_registry.h"
 #include "include/tensor_classes.h"
 
@@ -44,7 +45,8 @@ void split(int priority, Tree op, int axis, Size size, std::vector<Cut> cuts, Co
 }
 
 void halve(int priority, Tree op, int axis, std::vector<Cut> cuts, Cond fits) {
-  split(priority, op, axis, ROUNDUP((DIM("*", axis) + 1) / 2, 8), cuts, !fits);
+  uint32_t const block = axis == 3 ? 32 : 8;
+  split(priority, op, axis, ROUNDUP((DIM("*", axis) + 1) / 2, block), cuts, !fits);
 }
 
 // ---- Moves into VTCM
@@ -66,33 +68,6 @@ double Room::bytes(optim_config const& config) const {
   double bytes = element;
   for (int i = 0; i < 4; ++i) bytes *= def.max_sizes[i];
   return std::ceil(bytes / fa::unit_bytes) * fa::unit_bytes;
-}
-
-// Where x begins, as long as blocks are only lent. Multiples of a block wrap to multiples of a block.
-static std::array<uint32_t, 4> first_in_blocks(Context c, OpRef x) {
-  struct Window {
-    pelk::string_tag_t op;
-    size_t before, start;  // the operands that say so; 0 where there is none
-  };
-  static auto const window = [](char const* name, size_t before, size_t start) {
-    return Window{pelk::make_opname(name), before, start};
-  };
-  static std::array const windows = {window("Slice_shape", 0, 1),
-                                     window("Pad_shape", 1, 0),
-                                     window("SlicePad_shape", 1, 2),
-                                     window("SlicePad_shape_inplace", 1, 2),
-                                     window("SlicePad_shape_inplace.tcm", 1, 2),
-                                     window(croutons.into, 0, 0),
-                                     window(croutons.out_of, 0, 0)};
-  OpDef const& op = c.opdef(x);
-  auto const w = std::ranges::find(windows, op.name, &Window::op);
-  if (w == windows.end() || op.inputs.size() <= std::max(w->before, w->start)) return {};
-  auto first = first_in_blocks(c, op.inputs[0]);
-  for (size_t i = 0; i < first.size(); ++i) {
-    auto const extent = [&](size_t k) { return k ? c.outdef(op.inputs[k]).max_sizes[i] : 0; };
-    first[i] += extent(w->start) - extent(w->before);
-  }
-  return first;
 }
 
 Room room_of(Context c, OpRef x, Moves const& as) { return {c.outdef(x), as, first_in_blocks(c, x)}; }

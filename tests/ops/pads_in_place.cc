@@ -88,6 +88,7 @@ namespace rules {
 namespace {
 
 TEST(PadRules, LendBlocksWhereNothingElseShowsInThem) {
+  test::Rewriting const of_lenders(aligned_slice_rules);  // they enter "AlignedSlice"
   test::Rewriting rewritten(pad_rules);
   auto const image = [](coords size) { return test::Ops::def(size, QUint8, {1, 5}); };
   rewritten.leaf("x", image({1, 9, 9, 32}));
