@@ -11,26 +11,33 @@ inline Size const height = DIM("Weights", 0), width = DIM("Weights", 1), depth =
                   outputs = DIM("Weights", 3);
 inline Cond strides_are(Size n) { return DIM("Stride", 1) == n && DIM("Stride", 2) == n; }
 
-// Whether the image has every pixel that the filter sees. The loop in real numbers does without the others.
-Cond covered(Ref const& image);
-
 // What a layer makes at once: all of its result, or a part.
 struct LayerPart {
   Size rows = DIM("*", 1), columns = DIM("*", 2), channels = DIM("*", 3);
-  // How many rows and columns of the image one pixel sees, and how far the next one lies from there.
-  struct Window {
+  // How many rows and columns of the image one pixel sees, and how far away the next one begins.
+  struct Sight {
     Size reach, stride;
   } down = {height, DIM("Stride", 1)}, across = {width, DIM("Stride", 2)};
   Cond own_channels = depth < DIM("Activations", 3);  // each output channel sees its own
   bool depthwise = false;                             // on the vector unit
   bool copied = false;                                // the image is no window on another
+  uint32_t most_stride = 2;                           // that the unit knows
 };
 LayerPart dilated_part();    // of a "ConvLayer_valid.dilated"
 LayerPart part_of_phases();  // of a "ConvLayer_stride2"
 LayerPart depthwise_part();  // of a "DepthwiseConvLayer_valid"
+
+// Whether the image has every pixel that the filter sees. The loop in real numbers does without the others.
+Cond covered(Ref const& image = "Activations", LayerPart const& = {});
+// Whether a unit runs such layers, if there is room.
+Cond for_unit(LayerPart const&);
 // Whether VTCM has room for the constants, for what so many parts read and write, and for each change of
 // layout before them. Whatever puts a layer on a unit asks this; what doesn't fit runs in main memory.
 Cond fits_unit(LayerPart const& = {}, uint32_t parts = 1);
+// So many output channels that there is room for this band of them and the next: 256, 128, 64 or 32.
+Size channels_at_once(LayerPart const& = {}, Size rows = TILE_HEIGHT);
+// What a piece "I" of the columns sees of the image.
+Tree columns_seen(LayerPart const& = {});
 
 // A layer of codes that ends with a clamp to 0 and more: its encoding clamps, or a clamp stands behind it.
 void clamp_behind(Tree with_clamp, float most, Cond when, Tree layer);

@@ -231,11 +231,14 @@ void padding_that_does_not_count() {
 }
 
 void pieces() {
-  // So many channels fit into VTCM with a band of rows.
-  Size const band =
-      ROUNDUP(height * MIN(DIM("*", 1), 8), 8) * 2 * ELEMENTSIZE("*") * ROUNDUP(DIM("*", 2) * width, 8);
   split(2003, pool, 0, 1, {"In"});
-  split(2004, pool, 3, ROUNDUP(MAX(1, VTCM_SIZE / band), 32), {"In"});
+  // So many channels that a band of rows fits into VTCM.
+  Size const rows = MIN(DIM("*", 1), TILE_HEIGHT),
+             read = MIN(DIM("In", 1), (rows - 1) * DIM("Stride", 1) + height);
+  auto const band_of = [](char const* x, Size rows) {
+    return Resident{x, croutons, {DIM(x, 0), rows, DIM(x, 2), DIM(x, 3)}};
+  };
+  halve(2004, pool, 3, {"In"}, fits_vtcm({band_of("In", read), band_of("*", rows)}));
   split(2005, pool, 3, 256, {"In"}, DIM("*", 1) == 1 && DIM("*", 2) == 1);
   split(2008, pool, 1, TILE_HEIGHT,
         {{"In", AUTOSPLIT_SLICE("In", pool_split_start_valid("I", "In", "Window", "Stride"),

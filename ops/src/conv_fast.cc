@@ -18,17 +18,26 @@ struct Kind {
   Tree layer(char const* step) const { return Op(named(step), "Activations", "Weights", "Stride", scales); }
 };
 
-// Images, and bands of 8 rows.
+// Images, output channels, bands of 8 rows, and columns.
 void pad_and_cut(Kind const& k) {
   Tree const layer = k.layer("");
   // The scales were made for one encoding of the output.
   fixed_encoding({k.named("_same"), k.named("")});
   rule(2000, k.layer("_same"), ALWAYS, Op(k.named(""), padded_to_same(), "Weights", "Stride", k.scales));
   split(2001, layer, 0, 1, {"Activations"});
+  if (k.ending.empty()) {
+    std::vector<Cut> cuts = {"Weights"};
+    // 32 channels have 64 numbers.
+    for (Tree const& x : k.scales)
+      cuts.push_back({x.tag.c_str(), AUTOSPLIT_SLICE(x.tag, gen_Shape(0, 0, 0, 2 * START("I")),
+                                                     gen_Shape(1, 1, 1, 2 * ROUNDUP(SIZE("I"), 32)))});
+    split(2001, layer, 3, channels_at_once(), cuts);
+  }
   Tree const rows =
       AUTOSPLIT_SLICE("Activations", conv_split_start_valid("I", "Activations", "Weights", "Stride"),
                       conv_split_size_valid("I", "Activations", "Weights", "Stride"));
   split(2002, layer, 1, 8, {{"Activations", rows}});
+  halve(2003, layer, 2, {{"Activations", columns_seen()}}, fits_unit());
 }
 
 void gather_few_channels(Kind const& k) {

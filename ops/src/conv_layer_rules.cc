@@ -38,16 +38,14 @@ void few_channels() {
   }
 
   // The gather runs where its image is, and where its result is wanted.
-  Trees const window_of = list("Weights", "Stride");
-  Tree const gather = Op("ConvLayer.opt.inconv_im2col", "Act", window_of);
-  Tree const in_vtcm = Op("ConvLayer.opt.inconv_im2col.tcm", "Act", window_of);
-  rule(4010, Op(croutons.into, gather), ALWAYS, Op("ConvLayer.opt.inconv_im2col.tcmout", "Act", window_of));
-  rule(4010, Op("ConvLayer.opt.inconv_im2col", Op(flats.out_of, "Act"), window_of), ALWAYS,
-       Op(croutons.out_of, in_vtcm));
-  rule(4010, Op("ConvLayer.opt.inconv_im2col", Op("ForceFormat_Flat", Op(flats.out_of, "Act")), window_of),
-       ALWAYS,
-       Op(croutons.out_of,
-          Op("ConvLayer.opt.inconv_im2col.tcm", through("ForceFormat_Flat", "Act"), window_of)));
+  std::string const gather = "ConvLayer.opt.inconv_im2col";
+  Tree const op = Op(gather, "Act", "Weights", "Stride");
+  VtcmForm const in_vtcm = {
+      .op = op, .data = {"Act"}, .name = gather + ".tcm", .operands = flats, .result = croutons};
+  push_out(4010, in_vtcm);
+  rule(4010, with(op, "Act", Op("ForceFormat_Flat", Op(flats.out_of, "Act"))), works(in_vtcm),
+       Op(croutons.out_of, Op(in_vtcm.name, through("ForceFormat_Flat", "Act"), "Weights", "Stride")));
+  pull_in(4010, {.op = op, .data = {}, .name = gather + ".tcmout", .result = croutons});
 }
 
 // Two images of three channels each, joined and padded: each is gathered by itself, into a slice of its own.
@@ -97,7 +95,7 @@ void stride_4() {
   Tree const gather = Op("ConvLayer.opt.conv3x3s4_s2d", through("ForceFormat_Crouton", "Activations"));
   Tree const weights = Op("ConvLayer.opt.conv3x3s4_weights", "Weights");
   rule(4000, Op("ConvLayer_valid", layer_operands),
-       covered("Activations") && depth == channels && has_unsigned_codes("Activations") &&
+       covered() && depth == channels && has_unsigned_codes("Activations") &&
            DTYPE("*") == DTYPE("Activations") && DTYPE("Weights") == QUint8 && strides_are(4) && width == 3 &&
            height == 3,
        Op("ConvLayer_valid",
@@ -160,24 +158,32 @@ void copy_windows() {
   auto const copied = [&](Tree const& layer, LayerPart part) {
     Cond const fits = fits_unit(part);
     part.copied = true;
-    rule(3999, layer,
-         has_unsigned_codes("Activations") && covered("Activations") && (strides_are(1) || strides_are(2)) &&
-             !fits && fits_unit(part),
-         with(layer, "Activations", copy));
+    rule(3999, layer, for_unit(part) && !fits && fits_unit(part), with(layer, "Activations", copy));
   };
   copied(Op("ConvLayer_valid", layer_operands), {});
   copied(Op("ConvLayer_valid.dilated", layer_operands, "Dilation"), dilated_part());
   copied(Op("DepthwiseConvLayer_valid", layer_operands), depthwise_part());
 }
 
+// A kind of layer on its way to the matrix unit.
+struct Chain {
+  std::string name;
+  Trees stride = {}, dilation = {};  // operands that it keeps
+
+  Tree step(char const* name_of_step, Tree weights, Trees const& scales) const {
+    return Op(name + name_of_step, "Activations", weights, stride, scales, dilation);
+  }
+  Tree first(Tree scale_of_weights) const {
+    return step(".opt.tmp", "Weights", list("Bias", scale_of_weights, "Scale"));
+  }
+};
+Chain const plain = {"ConvLayer_valid", list("Stride")}, of_phases = {"ConvLayer_stride2"},
+            dilated = {"DilatedConvLayer_valid", {}, list("Dilation")};
+
 void into_the_chain() {
-  Tree const conv = Op("ConvLayer_valid", layer_operands);
-  auto const next = [](char const* name) {
-    return Op(name, "Activations", "Weights", "Stride", "Bias", weight_scale(), "Scale");
-  };
   auto const filter_below = [](Size rows, Size columns) { return height < rows && width < columns; };
-  Tree const on = next("ConvLayer_valid.opt.tmp");
-  Cond const fits = covered("Activations") && meets_channels && fits_unit();
+  Tree const conv = Op("ConvLayer_valid", layer_operands), on = plain.first(weight_scale());
+  Cond const fits = covered() && meets_channels && fits_unit();
   Cond const bytes = takes(QUint8) && fits &&
                      ((strides_are(1) && filter_below(9, 9)) || (strides_are(2) && filter_below(17, 17)));
   Cond const worth_it =
@@ -188,92 +194,63 @@ void into_the_chain() {
        takes(QUInt16) && fits && DIM("Activations", 3) >= 1 &&
            ((strides_are(1) && filter_below(9, 9)) || (strides_are(2) && filter_below(17, 9))),
        on);
-  // Larger filters run tap by tap, as dilated ones do.
-  rule(4000, conv,
-       has_unsigned_codes("Activations") && DTYPE("Weights") == QUint8 && strides_are(1) &&
-           covered("Activations") && (width > 8 || height > 8),
-       Op("ConvLayer_valid.dilated", layer_operands, gen_ConstMat_i32(1, {1, 1})));
   rule(4000, Op("ConvLayer_stride2", layer_operands),
        fits_unit(part_of_phases()) &&
            ((takes(QUint8) && filter_below(17, 17)) || (takes(QUInt16) && filter_below(17, 9))),
-       next("ConvLayer_stride2.opt.tmp"));
+       of_phases.first(weight_scale()));
+
+  // Larger filters run tap by tap, as dilated ones do.
+  Tree const tap_by_tap = Op("ConvLayer_valid.dilated", layer_operands, "Dilation");
+  constexpr uint32_t most_taps = 63;  // of rows and columns together
+  rule(4000, conv,
+       has_unsigned_codes("Activations") && DTYPE("Weights") == QUint8 && strides_are(1) && covered() &&
+           (width > 8 || height > 8),
+       Op("ConvLayer_valid.dilated", layer_operands, gen_ConstMat_i32(1, {1, 1})));
+  rule(4000, tap_by_tap,
+       (takes(QUint8) || takes(QUInt16)) && height + width <= most_taps && meets_channels &&
+           for_unit(dilated_part()) && fits_unit(dilated_part()),
+       dilated.first(weight_scale()));
 }
 
 void through_the_chain() {
-  Tree const long_codes = gen_ConstScalar_i32(INT(IF(DTYPE("Activations") == QUInt16, 1, 0)));
-  auto const weights = [&](std::string_view op, Size stored_depth) {
-    return signed_weights(op, stored_depth, list("Stride"), list(long_codes));
+  auto const next = [](Chain const& c, Tree weights, Cond when = ALWAYS) {
+    rule(4001, c.first("WeightScale"), when,
+         c.step(".opt.tmp1", weights, list("Bias", "WeightScale", total_scale())));
   };
-  Tree const unpacked = weights("ConvLayer.opt.convert_weights_to_signed", filled(depth));
-  Tree const packed = weights("ConvLayer.opt.convert_weights_to_signed.packed", ROUNDUP(depth, 4));
-  Trees const constants = list("Stride", "Bias", "WeightScale", "Scale");
-  Tree const conv = Op("ConvLayer_valid.opt.tmp", "Activations", "Weights", constants);
-  auto const next = [&](Tree weights) {
-    return Op("ConvLayer_valid.opt.tmp1", "Activations", weights, "Stride", "Bias", "WeightScale",
-              total_scale());
-  };
-  rule(4001, conv, depth > 28, next(unpacked));
-  rule(4001, conv, depth <= 28 || (width == 1 && height == 1 && strides_are(1)), next(packed));
-  rule(4001, Op("ConvLayer_stride2.opt.tmp", "Activations", "Weights", constants), ALWAYS,
-       Op("ConvLayer_stride2.opt.tmp1", "Activations", unpacked, "Bias", "WeightScale", total_scale()));
+  Trees const long_codes = list(gen_ConstScalar_i32(INT(IF(DTYPE("Activations") == QUInt16, 1, 0))));
+  char const* const converted = "ConvLayer.opt.convert_weights_to_signed";
+  next(plain, signed_weights(converted, filled(depth), list("Stride"), long_codes), depth > 28);
+  next(plain,
+       signed_weights(converted + std::string(".packed"), ROUNDUP(depth, 4), list("Stride"), long_codes),
+       depth <= 28 || (width == 1 && height == 1 && strides_are(1)));
+  next(of_phases, signed_weights(converted, filled(depth), list(gen_Shape(1, 2, 2, 1)), long_codes));
+  next(dilated, signed_weights("DilatedConvLayer.opt.convert_weights_to_signed", filled(depth)));
 
-  Trees const scales = list("Bias", "WeightScale", "TotalScale");
-  for (DType const type : {QUint8, QUInt16}) {
-    rule(4002, Op("ConvLayer_valid.opt.tmp1", "Activations", "Weights", "Stride", scales),
-         DTYPE("Activations") == type,
-         Op("ConvLayer_valid.opt.tmp2", "Activations", "Weights", "Stride", scales_and_biases(type)));
-    rule(4002, Op("ConvLayer_stride2.opt.tmp1", "Activations", "Weights", scales),
-         DTYPE("Activations") == type,
-         Op("ConvLayer_stride2.opt.tmp2", "Activations", "Weights", scales_and_biases(type)));
-  }
+  for (Chain const& c : {plain, of_phases, dilated})
+    for (DType const type : {QUint8, QUInt16})
+      rule(4002, c.step(".opt.tmp1", "Weights", list("Bias", "WeightScale", "TotalScale")),
+           DTYPE("Activations") == type, c.step(".opt.tmp2", "Weights", list(scales_and_biases(type))));
 }
 
-// Dilated filters go the same way, beside the others.
-void dilated_layers() {
-  Tree const conv = Op("ConvLayer_valid.dilated", layer_operands, "Dilation");
-  constexpr uint32_t most_taps = 63;  // of rows and columns together
-  for (DType const type : {QUint8, QUInt16})
-    rule(4000, conv,
-         takes(type) && strides_are(1) && height + width <= most_taps && meets_channels &&
-             fits_unit(dilated_part()),
-         Op("DilatedConvLayer_valid.opt.tmp", "Activations", "Weights", "Bias", weight_scale(), "Scale",
-            "Dilation"));
-  Tree const weights = signed_weights("DilatedConvLayer.opt.convert_weights_to_signed", filled(depth));
-  rule(4001,
-       Op("DilatedConvLayer_valid.opt.tmp", "Activations", "Weights", "Bias", "WeightScale", "Scale",
-          "Dilation"),
-       ALWAYS,
-       Op("DilatedConvLayer_valid.opt.tmp1", "Activations", weights, "Bias", "WeightScale", total_scale(),
-          "Dilation"));
-  for (DType const type : {QUint8, QUInt16})
-    rule(
-        4002,
-        Op("DilatedConvLayer_valid.opt.tmp1", "Activations", "Weights", "Bias", "WeightScale", "TotalScale",
-           "Dilation"),
-        DTYPE("Activations") == type,
-        Op("DilatedConvLayer_valid.opt.tmp2", "Activations", "Weights", scales_and_biases(type), "Dilation"));
-  rule(4003, Op("DilatedConvLayer_valid.opt.tmp2", "Activations", "Weights", "ScaleBias", "Dilation"), ALWAYS,
-       there_and_back("DilatedConvLayer_valid_s1.opt", list("Dilation")));
-}
-
-void kernels_by_stride() {
-  Tree const conv = Op("ConvLayer_valid.opt.tmp2", "Activations", "Weights", "Stride", "ScaleBias");
-  rule(4003, conv, strides_are(1), there_and_back("ConvLayer_valid_s1.opt"));
+void onto_kernels() {
+  auto const ready = [](Chain const& c) { return c.step(".opt.tmp2", "Weights", list("ScaleBias")); };
+  rule(4003, ready(dilated), ALWAYS, there_and_back("DilatedConvLayer_valid_s1.opt", dilated.dilation));
+  rule(4003, ready(plain), strides_are(1), there_and_back("ConvLayer_valid_s1.opt"));
 
   // Stride 2 reads the phases of the image. A filter of one pixel needs no others.
   Cond const one_pixel = width == 1 && height == 1;
-  rule(4003, conv, strides_are(2) && !one_pixel,
+  rule(4003, ready(plain), strides_are(2) && !one_pixel,
        Op("ConvLayer_stride2.opt.tmp2", image_in_phases(), "Weights", "ScaleBias"));
   Tree const every_other = gen_Shape(DIM("Activations", 0), (DIM("Activations", 1) + 1) / 2,
                                      (DIM("Activations", 2) + 1) / 2, DIM("Activations", 3));
-  rule(4003, conv, strides_are(2) && one_pixel,
+  rule(4003, ready(plain), strides_are(2) && one_pixel,
        Op("ConvLayer_valid_s1.opt.tmp",
           typed("Activations", shaped(every_other, Op("Decimate", "Activations", gen_ShapeOf("Stride")))),
           "Weights", "ScaleBias"));
 
-  Trees const operands = list("Activations", "Weights", "ScaleBias");
-  rule(4004, Op("ConvLayer_stride2.opt.tmp2", operands), ALWAYS, there_and_back("ConvLayer_valid_s2.opt"));
-  rule(4004, Op("ConvLayer_valid_s1.opt.tmp", operands), ALWAYS, there_and_back("ConvLayer_valid_s1.opt"));
+  rule(4004, ready(of_phases), ALWAYS, there_and_back("ConvLayer_valid_s2.opt"));
+  rule(4004, Op("ConvLayer_valid_s1.opt.tmp", "Activations", "Weights", "ScaleBias"), ALWAYS,
+       there_and_back("ConvLayer_valid_s1.opt"));
 }
 
 // ---- Around it
@@ -292,16 +269,21 @@ void moves() {
 
 }  // namespace
 
-Cond covered(Ref const& image) {
-  auto const along = [&](int axis) {
-    return (DIM("*", axis) - 1) * DIM("Stride", axis) + DIM("Weights", axis - 1) <= DIM(image, axis);
+Cond covered(Ref const& image, LayerPart const& p) {
+  auto const along = [&](int axis, LayerPart::Sight const& s) {
+    return (DIM("*", axis) - 1) * s.stride + s.reach <= DIM(image, axis);
   };
-  return along(1) && along(2);
+  return along(1, p.down) && along(2, p.across);
+}
+
+Cond for_unit(LayerPart const& p) {
+  return has_unsigned_codes("Activations") && covered("Activations", p) &&
+         (strides_are(1) || strides_are(p.most_stride));
 }
 
 Cond fits_unit(LayerPart const& p, uint32_t parts) {
-  auto const read = [](int axis, Size n, LayerPart::Window const& w) {
-    return IF(n < DIM("*", axis), (n - 1) * w.stride + w.reach, DIM("Activations", axis));
+  auto const read = [](int axis, Size n, LayerPart::Sight const& s) {
+    return IF(n < DIM("*", axis), (n - 1) * s.stride + s.reach, DIM("Activations", axis));
   };
   Size const images = DIM("Activations", 0), h = read(1, p.rows, p.down), w = read(2, p.columns, p.across),
              seen = filled(IF(p.own_channels, p.channels, channels)), made = filled(p.channels);
@@ -310,9 +292,9 @@ Cond fits_unit(LayerPart const& p, uint32_t parts) {
   Resident const result = {"*", croutons, {images, p.rows, p.columns, made}};
   Resident const weights = {
       "Weights", flats, {height, ROUNDUP(width, p.depthwise ? 4 : 1), p.depthwise ? 1 : filled(depth), made}};
-  Resident const scales_and_biases = {"Bias", flats, {1, 1, 2, made}, Int32};
-  // The matrix unit reads as many phases as the filter has with stride 2. Large depthwise filters read the
-  // image in another order.
+  Resident const scales_and_biases = {"Weights", flats, {1, 1, 2, made}, Int32};
+  // With stride 2 the matrix unit reads the phases of the image, as many as the filter has. Large depthwise
+  // filters read it in another order.
   Cond const in_phases = p.down.stride == 2 && p.across.stride == 2,
              rearranged = p.depthwise ? height > 3 || width > 3 : in_phases;
   Size const phases = IF(height > 1, 2, 1) * IF(width > 1, 2, 1);
@@ -328,9 +310,29 @@ Cond fits_unit(LayerPart const& p, uint32_t parts) {
          (rearranged && step(image, between, 1) && step(between, result, parts));
 }
 
+Size channels_at_once(LayerPart const& part, Size rows) {
+  auto const fits = [&](uint32_t n) {
+    LayerPart band = part;
+    band.rows = MIN(part.rows, rows);
+    band.channels = MIN(part.channels, n);
+    return fits_unit(band, 2);
+  };
+  return IF(fits(256), 256, IF(fits(128), 128, IF(fits(64), 64, 32)));
+}
+
+Tree columns_seen(LayerPart const& p) {
+  auto const& [reach, stride] = p.across;
+  Tree const size =
+      gen_Shape(DIM("Activations", 0), DIM("Activations", 1), (SIZE("I") - 1) * stride + reach, channels);
+  return AUTOSPLIT_SLICE("Activations", gen_Shape(0, 0, START("I") * stride, 0), size);
+}
+
 LayerPart dilated_part() {
-  auto const reach = [](Size taps, int i) { return (taps - 1) * CONST_INT("Dilation", i) + 1; };
-  return {.down = {reach(height, 0), 1}, .across = {reach(width, 1), 1}};
+  auto const along = [](int axis) -> LayerPart::Sight {
+    Size const taps = DIM("Weights", axis - 1);
+    return {(taps - 1) * CONST_INT("Dilation", axis - 1) + 1, DIM("Stride", axis)};
+  };
+  return {.down = along(1), .across = along(2), .most_stride = 1};
 }
 LayerPart part_of_phases() {
   return {.down = {(height + 1) / 2, 1}, .across = {(width + 1) / 2, 1}, .own_channels = false};
@@ -372,8 +374,7 @@ void conv_layer_rules() {
   copy_windows();
   into_the_chain();
   through_the_chain();
-  dilated_layers();
-  kernels_by_stride();
+  onto_kernels();
   moves();
   few_channels();
   pairs_of_images();

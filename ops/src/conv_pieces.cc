@@ -62,19 +62,11 @@ void joined_layers() {
           repeated("Scale")));
 }
 
-// Other layers run in main memory, and need no room in VTCM.
-Cond const for_vector_unit = has_unsigned_codes("Activations") && (strides_are(1) || strides_are(2));
-
-// So many output channels of a band, or of more rows.
-LayerPart band(uint32_t n, LayerPart part = {}, Size rows = TILE_HEIGHT) {
-  part.rows = MIN(part.rows, rows);
-  part.channels = MIN(part.channels, n);
+// The smallest band of output channels.
+LayerPart thin_band(LayerPart part = {}) {
+  part.rows = MIN(part.rows, TILE_HEIGHT);
+  part.channels = MIN(part.channels, 32);
   return part;
-}
-// How many are made at once: VTCM has room for the next band too.
-Size at_once(LayerPart const& part = {}, Size rows = TILE_HEIGHT) {
-  auto const fits = [&](uint32_t n) { return fits_unit(band(n, part, rows), 2); };
-  return IF(fits(256), 256, IF(fits(128), 128, IF(fits(64), 64, 32)));
 }
 
 // ---- Strides
@@ -111,7 +103,7 @@ void strides() {
   // Where half of VTCM is too small for a band of phases, or for weights, an ordinary layer is cut finer.
   rule(2002, conv,
        height > 1 && width > 1 && channels > 31 && is(2, 2) && !half_floats && sees_all_channels &&
-           covered("Activations") && DIM("*", 1) > TILE_HEIGHT && fits_unit(band(32), 2),
+           covered() && DIM("*", 1) > TILE_HEIGHT && fits_unit(thin_band(), 2),
        Op("ConvLayer_stride2",
           op("Activations",
              gen_Shape(images, (1 + rows) / 2, (1 + columns + width % 2) / 2, 4 * ROUNDUP(channels, 32)),
@@ -130,7 +122,7 @@ void cut_into_images() {
     split(2003, Op(name, layer_operands), 0, 1, {"Activations"});
   for (char const* const name : {"DepthwiseConvLayer_valid", "DepthwiseConvLayer_valid_relu"})
     split(2003, Op(name, layer_operands), 0, 1, {"Activations"},
-          for_vector_unit && !fits_unit(band(32, depthwise_part())));
+          for_unit(depthwise_part()) && !fits_unit(thin_band(depthwise_part())));
   split(2003, dilated, 0, 1, {"Activations"});
   split(2003, Op("ConvLayer_SpaceToDepth_stride2", "A", "Filter", "Image"), 0, 1, {"A"});
 }
@@ -138,19 +130,19 @@ void cut_into_images() {
 void cut_into_channels() {
   auto const cut = [](char const* name, Trees const& more, LayerPart const& part, Cond when) {
     Tree const layer = Op(name, layer_operands, more);
-    split(2005, layer, 3, at_once(part), {"Weights", "Bias", "Scale"}, when && sees_all_channels);
-    split(2005, layer, 3, at_once(part), {"Activations", "Weights", "Bias", "Scale"},
+    split(2005, layer, 3, channels_at_once(part), {"Weights", "Bias", "Scale"}, when && sees_all_channels);
+    split(2005, layer, 3, channels_at_once(part), {"Activations", "Weights", "Bias", "Scale"},
           when && !sees_all_channels);
   };
   for (char const* const name : {"ConvLayer_valid", "ConvLayer_valid_relu", "ConvLayer_valid_relu6"})
     cut(name, {}, {}, !half_floats);
   cut("ConvLayer_valid.dilated", list("Dilation"), dilated_part(), ALWAYS);
-  split(2004, Op("ConvLayer_stride2", layer_operands), 3, at_once(part_of_phases()),
+  split(2004, Op("ConvLayer_stride2", layer_operands), 3, channels_at_once(part_of_phases()),
         {"Weights", "Bias", "Scale"});
   for (char const* const name : {"DepthwiseConvLayer_valid", "DepthwiseConvLayer_valid_relu"})
-    split(2005, Op(name, layer_operands), 3, at_once(depthwise_part()),
+    split(2005, Op(name, layer_operands), 3, channels_at_once(depthwise_part()),
           {"Activations", {"Weights", CHANGEDIM_SLICE("Weights", "I", 2)}, "Bias", "Scale"},
-          for_vector_unit && outputs == 1);
+          for_unit(depthwise_part()) && outputs == 1);
 
   // 32 channels of the image are 128 of its phases.
   Tree const slice = AUTOSPLIT_SLICE(
@@ -169,13 +161,17 @@ void cut_for_means() {
        Op("AvgPool_valid", like("Conv", Op("ConvLayer_valid.split.tmp", layer_operands)), "Window", "Step",
           "count_pad"));
   Tree const cut = Op("ConvLayer_valid.split.tmp", layer_operands);
-  split(2005, cut, 3, at_once({}, DIM("*", 1)), {"Weights", "Bias", "Scale"}, ALWAYS, "ConvLayer_valid");
+  split(2005, cut, 3, channels_at_once({}, DIM("*", 1)), {"Weights", "Bias", "Scale"}, ALWAYS,
+        "ConvLayer_valid");
   rule(2006, cut, ALWAYS, Op("ConvLayer_valid", layer_operands));
 }
 
 Tree const rows_read =
     AUTOSPLIT_SLICE("Activations", conv_split_start_valid("I", "Activations", "Weights", "Stride"),
                     conv_split_size_valid("I", "Activations", "Weights", "Stride"));
+Tree const rows_under_dilated =
+    AUTOSPLIT_SLICE("Activations", conv_split_start_valid("I", "Activations", "Weights", "Stride"),
+                    conv_split_size_valid_dil("I", "Activations", "Weights", "Stride", "Dilation"));
 
 // A layer whose result leaves the graph is cut into rows first, so that these can leave early.
 void cut_for_outputs() {
@@ -183,7 +179,7 @@ void cut_for_outputs() {
              marked = Op("ConvLayer_valid_split_depth", layer_operands);
   rule(2004, Op("*Output", conv, "sel"), !half_floats && sees_all_channels,
        Op("*Output", like("Conv", marked), "sel"));
-  split(2004, marked, 1, TILE_HEIGHT, {{"Activations", rows_read}}, covered("Activations"));
+  split(2004, marked, 1, TILE_HEIGHT, {{"Activations", rows_read}}, covered());
   rule(2005, marked, ALWAYS, Op("ConvLayer_valid", layer_operands));
 }
 
@@ -191,13 +187,10 @@ void cut_for_outputs() {
 void cut_into_rows() {
   for (char const* const name : {"ConvLayer_valid_relu", "ConvLayer_valid_relu6", "ConvLayer_valid",
                                  "DepthwiseConvLayer_valid", "DepthwiseConvLayer_valid_relu"})
-    split(2008, Op(name, layer_operands), 1, TILE_HEIGHT, {{"Activations", rows_read}},
-          covered("Activations"));
+    split(2008, Op(name, layer_operands), 1, TILE_HEIGHT, {{"Activations", rows_read}}, covered());
 
-  Tree const under_dilated =
-      AUTOSPLIT_SLICE("Activations", conv_split_start_valid("I", "Activations", "Weights", "Stride"),
-                      conv_split_size_valid_dil("I", "Activations", "Weights", "Stride", "Dilation"));
-  split(2008, dilated, 1, TILE_HEIGHT, {{"Activations", under_dilated}}, covered("Activations"));
+  split(2008, dilated, 1, TILE_HEIGHT, {{"Activations", rows_under_dilated}},
+        covered("Activations", dilated_part()));
 
   auto const from = [](Size row) { return gen_Shape(0, row, 0, 0); };
   Tree const of_phases = gen_Shape(images, SIZE("I") - 1 + (height + 1) / 2, columns, channels);
@@ -221,27 +214,31 @@ void leave_out_gaps(int axis) {
   Tree const joined = OP_ITER(Op("Concat", gen_ConstScalar_i32(axis)), "I", 0, INT(taps), seen);
   auto const left = [=](int i) { return i == axis ? INT(n) : CONST_INT("Dilation", i - 1); };
   rule(2008 + axis, dilated,
-       has_unsigned_codes("Activations") && covered("Activations") && gap > INT(n) && taps > 1 &&
-           !fits_unit(dilated_part()),
+       for_unit(dilated_part()) && gap > INT(n) && taps > 1 && !fits_unit(dilated_part()),
        Op("ConvLayer_valid.dilated",
           typed("Activations", shaped(resized("Activations", {{axis, n * taps}}), joined)), "Weights",
           "Stride", "Bias", "Scale", gen_ConstMat_i32(1, {left(1), left(2)})));
 }
 
-// A band that VTCM has no room for is halved until it has.
-void cut_into_columns() {
-  auto const cut = [](Tree const& layer, LayerPart const& part) {
-    auto const& [reach, stride] = part.across;
-    Tree const seen = AUTOSPLIT_SLICE("Activations", gen_Shape(0, 0, START("I") * stride, 0),
-                                      gen_Shape(images, rows, (SIZE("I") - 1) * stride + reach, channels));
-    halve(2009, layer, 2, {{"Activations", seen}},
-          fits_unit(part) || !has_unsigned_codes("Activations") || !covered("Activations") ||
-              (part.depthwise && !for_vector_unit));
+// A band that VTCM has no room for is halved until it has: into columns, down to a block of them, and then
+// into rows. The matrix unit is worth any number of pieces; but one that has no room even there is left
+// whole.
+void cut_until_it_fits() {
+  auto const cut = [](Tree const& layer, LayerPart const& part, Tree const& rows_seen) {
+    LayerPart copied = part;
+    copied.copied = true;
+    LayerPart least = copied;
+    least.rows = MIN(part.rows, 1);
+    least.columns = MIN(part.columns, 8);
+    Cond const worth_it = for_unit(part) && fits_unit(least);
+    halve(2009, layer, 2, {{"Activations", columns_seen(part)}}, fits_unit(part) || !worth_it);
+    split(2010, layer, 1, (DIM("*", 1) + 1) / 2, {{"Activations", rows_seen}},
+          !fits_unit(copied) && worth_it);
   };
-  cut(Op("ConvLayer_valid", layer_operands), {});
-  cut(dilated, dilated_part());
+  cut(Op("ConvLayer_valid", layer_operands), {}, rows_read);
+  cut(dilated, dilated_part(), rows_under_dilated);
   for (char const* const name : {"DepthwiseConvLayer_valid", "DepthwiseConvLayer_valid_relu"})
-    cut(Op(name, layer_operands), depthwise_part());
+    cut(Op(name, layer_operands), depthwise_part(), rows_read);
 }
 
 }  // namespace
@@ -254,7 +251,7 @@ void conv_piece_rules() {
   cut_for_outputs();
   cut_into_channels();
   cut_into_rows();
-  cut_into_columns();
+  cut_until_it_fits();
   for (int const axis : {1, 2}) leave_out_gaps(axis);
 }
 
