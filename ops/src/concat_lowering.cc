@@ -82,19 +82,17 @@ void packs() {
 
 // ---- Joins
 
-// Whether a join of rows, each input as large as the first, is too much at once.
-bool exceeds_vtcm(Context c, std::span<OpRef const> inputs, OutputDef const& joined) {
-  auto const bytes = [&](OutputDef const& d) { return Room{d}.bytes(c.config); };
-  return bytes(c.outdef(inputs[0])) * double(inputs.size()) + bytes(joined) > c.config.vtcm_size;
-}
-
 // Thin bands are joined one by one, so that not all of them wait for the last.
 OpRef one_by_one(Replacement& r, OpDef const& op) {
   std::span<OpRef const> rest = std::span(op.inputs).subspan(1);
   OutputDef joined = op.output;
   std::vector<std::pair<OpRef, OutputDef>> thin;  // each with what it makes of all behind it
   auto const rows = [&] { return r.outdef(rest[0]).max_sizes[1]; };
-  while (rest.size() > 2 && rows() <= 2 && exceeds_vtcm(r, rest, joined)) {
+  auto const bytes = [&](OutputDef const& d) { return Room{d}.bytes(r.config); };
+  auto const fit_together = [&] {  // all are about as large as the first
+    return bytes(r.outdef(rest[0])) * double(rest.size()) + bytes(joined) <= r.config.vtcm_size;
+  };
+  while (rest.size() > 2 && rows() <= 2 && !fit_together()) {
     thin.push_back({rest[0], joined});
     joined.max_sizes[1] -= rows();
     rest = rest.subspan(1);
