@@ -5,6 +5,7 @@
 
 #include "include/spillfill_types.h"
 #include "platform/testing.h"
+#include "src/transfers/block_moves.h"
 #include "src/transfers/spill_fill_ops.h"
 #include "tests/support/block_graph.h"
 #include "tests/support/client.h"
@@ -133,6 +134,19 @@ TEST(SpillFill, StaysWithinBudget) {
   }
 }
 
+// What a plan doesn't name keeps to its budget all the same. Without one, it stays as long as there is room.
+TEST(SpillFill, BlocksOutsideThePlanLeaveToo) {
+  for (auto const& [units, ops] : {std::pair(8u, "01S2F3"), std::pair(0u, "0123")}) {
+    test::BlockGraph g;
+    auto const* const a = g.add_op().write_croutons(MemoryClass::TCM, 4);
+    auto const* const b = g.add_op().write_croutons(MemoryClass::TCM, 4);
+    g.add_op({a, g.add_op({b}).write_croutons(MemoryClass::TCM, 2)});
+    g.set_tcm_size(10 * 2048);
+    EXPECT_EQ(pelk::insert_planned_spills(g.graph, {units * 2048, {}}), 0);
+    EXPECT_EQ(order_of(g), ops);
+  }
+}
+
 // What is needed last goes first, and only as much as has to.
 TEST(SpillFill, EachGroupHasItsPair) {
   for (auto const& [units, ops] : {std::pair(9, "012S34F5"), std::pair(7, "012SS3F4F5")}) {
@@ -186,12 +200,9 @@ TEST(SpillFill, BlockOfSeveralFlatTensors) {
     std::vector<uint32_t> views;  // bytes of each
     bool whole_lives, written_later;
     GraphStatus status;
-  } const cases[] = {{{4096}, false, true, 0},
-                     {{4096, 4096}, false, false, 0},
-                     {{4096}, true, false, 0},
-                     {{8192, 8192}, true, true, 0},
-                     {{4096}, true, true, 0},
-                     {{4096, 4096}, false, true, 14}};
+  } const cases[] = {{{4096}, false, true, 0}, {{4096, 4096}, false, false, 0},
+                     {{4096}, true, false, 0}, {{8192, 8192}, true, true, 0},
+                     {{4096}, true, true, 0},  {{4096, 4096}, false, true, 14}};
   for (auto const& [views, whole_lives, written_later, status] : cases) {
     test::BlockGraph g;
     Tensor const* const whole = g.add_op().write(MemoryClass::TCM, 8192);
