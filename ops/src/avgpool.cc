@@ -216,6 +216,7 @@ void named_forms() {
 // It is never made, but where a piece has none.
 void padding_that_does_not_count() {
   Tree const padded = Op("AvgPool_valid.pad", "In", "before", "start", "total");
+  moves_numbers({"AvgPool_valid.pad"});
   rule(2016, Op("Slice_shape", padded, "Start", "Size"), ALWAYS,
        Op("AvgPool_valid.pad", "In", "before", split_merge_start("start", "Start"), gen_ShapeOf("*")));
   auto const reaches_outside = [](int axis) {

@@ -36,18 +36,10 @@ OpRef with_one_encoding(Replacement& r, OpDef const& op) {
   std::vector<OpRef> inputs = op.inputs;
   for (OpRef& x : std::span(inputs).subspan(1)) {
     OpDef const& producer = r.opdef(x);
-    OutputDef wanted = producer.output;
-    wanted.dtype = op.output.dtype;
-    wanted.zero_offset = op.output.zero_offset;
-    wanted.stepsize = op.output.stepsize;
-    if (same_encoding(producer.output, wanted)) continue;
-    if (producer.output.dtype != wanted.dtype) {
-      x = r.gen_node("Cast", {x}, producer.make_output_exemplar(nullptr, &wanted));
-      continue;
-    }
-    x = op_not_in_special_output_list(producer)
-            ? requantized(r, x, wanted)
-            : r.gen_node("Requantize", {x}, producer.make_output_exemplar(nullptr, &wanted));
+    if (producer.output.dtype != op.output.dtype)
+      x = r.gen_node("Cast", {x}, producer.make_output_exemplar(nullptr, &op.output));
+    else if (is_quantized(op.output.dtype))
+      x = requantized(r, x, op.output);
   }
   return r.gen_node("Concat", std::move(inputs), op);
 }

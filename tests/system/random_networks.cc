@@ -190,7 +190,7 @@ class RandomNetwork {
   }
   Maybe requantize(Result const& x) {
     uint32_t const no = n_.client.integer(0);
-    if (below(4) == 0) return Result{convert("TKA_Convert", x.node, any_format().type, {no, no}), false};
+    if (below(4) == 0) return Result{convert("TKA_Convert", x.node, any_format().type, {no, no}), x.blocked};
     if (below(3) == 0) return Result{convert("Cast", x.node, any_format().type), false};
     if (!is_quantized(x.node.format.type)) return {};
     return Result{convert("Requantize", x.node, any_codes().type), x.blocked};
