@@ -52,6 +52,14 @@ bool const registered = [] {
   sums("sums of squares, 16 bits", std::type_identity<QUint16Crouton>());
   sums("sums of squares, flat", std::type_identity<QuantUint8>());
 
+  bench::measure("normalisation by pixel", 1, [](test::Ops& t, coords size) {
+    Tensor const& x = bench::input<QuantUint8>(t, size);
+    auto const factors = [&] { return &t.make<QuantUint16>({size[0], size[1], size[2], 1}, {1, 0}); };
+    return Subject{t.make_op("Normalize", {&x, factors(), factors(), factors(), factors()},
+                             {t.def(size, DType::QUint8, {1 / 32.0f, 128})}),
+                   2 * x.total_storage_bytes()};
+  });
+
   auto const across = [](test::Ops& t, uint32_t) {
     auto& radius = t.make<Int32>({1, 1, 1, 1});
     *view_of(radius).at<int32_t>({}) = 2;

@@ -290,18 +290,22 @@ template <class Op> class box_reduction {
     *out = total;
   }
 
-  // The inner loop runs on vectors, with lanes of 32 bits at most.
+  // 32 of them at a time, as the channels of a pixel are elsewhere.
   static whole join_neighbours(uint8_t const* codes, uint32_t count) {
-    constexpr uint32_t most = 1 << 16;
-    using lane = std::conditional_t<sizeof(whole) == 8, uint32_t, whole>;
-    whole total = Op::none;
-    for (uint32_t first = 0; first < count; first += most) {
-      lane some = Op::none;
-      uint32_t const end = std::min(count - first, most);
-      for (uint32_t c = 0; c < end; ++c) some = Op::add(some, Op::of(codes[first + c]));
-      total = Op::add(total, whole(some));
+    whole result = Op::none;
+    uint32_t c = 0;
+    if (count >= 4 * 32) {
+      wholes total = lanes::no_wholes();
+      while (c + 32 <= count) {
+        parts some = lanes::no_parts();
+        uint32_t const end = std::min(c + most_in_part * 32, count) - 31;
+        for (; c < end; c += 32) some = lanes::add(some, codes + c);
+        total = lanes::widen(total, some);
+      }
+      for (int i = 0; i < 32; ++i) result = Op::add(result, total[i]);
     }
-    return total;
+    for (; c < count; ++c) result = Op::add(result, Op::of(codes[c]));
+    return result;
   }
 
   view const out_, in_;

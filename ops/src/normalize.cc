@@ -72,13 +72,20 @@ int quant_norm_impl(T& out, T const& in, QuantUint16 const& t_mantissa, QuantUin
   auto const normalize = [=](uint8_t x, float a, float t) -> uint8_t {
     return encoding.encode<uint8_t>(float(x) * a - t);
   };
+  auto const [images, rows, columns, depth] = view_of(in).size;
+  bool const of_pixels = groups == coords{images, rows, columns, 1} && depth >= 32;
   each_run(groups, [&](coords at, coords run) {
     float a[run_length], t[run_length];
     void *const of_factors = a, *const of_terms = t;
     factors.read(at, run, a);
     terms.read(at, run, t);
-    each(to(at, run).at, normalize, from(at, run).at, kernels::flat(&of_factors, 4, run),
-         kernels::flat(&of_terms, 4, run));
+    if (!of_pixels)
+      return each(to(at, run).at, normalize, from(at, run).at, kernels::flat(&of_factors, 4, run),
+                  kernels::flat(&of_terms, 4, run));
+    uint8_t const* x = codes.at.at<uint8_t const>(at);
+    uint8_t* y = results.at.at<uint8_t>(at);
+    for (uint32_t i = 0; i < run[2]; ++i, x += depth, y += depth)
+      kernels::run([=, a = a[i], t = t[i]](uint8_t code) { return normalize(code, a, t); }, depth, y, x);
   });
   return 0;
 }
