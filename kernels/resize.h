@@ -47,7 +47,7 @@ void resizebilin_special(view const& out, view const& in, resize_axis const& row
                          resize_axis const& columns);
 
 // Bilinear between any axes, with weights of 240 steps down the rows for codes of 8 bits, and of 15 bits for
-// those of 16. It is one code off at most.
+// those of 16. It is one code off at most there, two here.
 void resize_bilinear(view const& out, view const& in, resize_axis const& rows, resize_axis const& columns);
 
 // Any other weights: pixel(left, right, fraction of the column), where left and right are

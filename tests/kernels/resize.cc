@@ -88,14 +88,14 @@ TEST(Resize, BilinearHas15BitsForOtherSteps) {
   }
 }
 
-TEST(Resize, BilinearIsOneCodeOffAtMost) {
+TEST(Resize, BilinearIsOneOrTwoCodesOffAtMost) {
   for (int i = 0; i < rounds && !HasFatalFailure(); ++i) {
     resized r({one / 2, one * 5 / 3, one * 128 / 513, one * 7 / 2}, one / 100);
     view const out = r.out->elements;
     resize_bilinear(out, r.in->elements, r.rows, r.columns);
     each_coords(out.size, [&](coords c) {
       int const code = r.bytes == 1 ? *out.at<uint8_t>(c) : *out.at<uint16_t>(c);
-      ASSERT_NEAR(code, r.bilinear(c), r.bytes == 1 ? 1.6 : 5);
+      ASSERT_NEAR(code, r.bilinear(c), r.bytes == 1 ? 1.5 : 2.5);
     });
   }
 }
