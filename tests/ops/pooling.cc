@@ -93,7 +93,7 @@ TEST(Pooling, RoundsAllRowsAlike) {
       for (auto const& [window, stride] : {std::pair(2, 2), {3, 2}, {5, 2}, {3, 1}, {4, 4}, {4, 2}})
         for (DType const type : {DType::QUint8, DType::QUInt16}) {
           Client n(CheckedNetwork::Options{{"tile_height", tile_height}});
-          uint32_t const x = n.input(in, type, {1, 0});
+          uint32_t const x = n.node("ForceFormat_Crouton", {n.input(in, type, {1, 0})}, in, type, {1, 0});
           auto const pair = [&](int32_t i) {
             return n.constant<int32_t>(Client::def({1, 1, 1, 2}, DType::Int32), {i, i});
           };

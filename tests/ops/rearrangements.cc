@@ -88,6 +88,24 @@ TEST(Rearrangements, AreRightEverywhere) {
 }
 
 // Sizes from a client or a stored graph.
+// Between two ops that run there.
+TEST(Rearrangements, StayInFastMemory) {
+  coords const image = {1, 16, 16, 32}, cells = {1, 8, 8, 128}, small = {1, 16, 16, 3}, few = {1, 8, 8, 12};
+  Size const two = {2, 2};
+  for (Format const& f : {bytes, words})
+    for (OpCase const& c : {
+             OpCase{"TKA_SpaceToDepth", {data(image, f), block(2, 2)}, {{cells, f, space_to_depth(two)}}},
+             OpCase{"TKA_SpaceToDepth", {data(small, f), block(2, 2)}, {{few, f, space_to_depth(two)}}},
+             OpCase{"TKA_DepthToSpace", {data(cells, f), block(2, 2)}, {{image, f, depth_to_space(two)}}},
+             OpCase{"TKA_DepthToSpace", {data(few, f), block(2, 2)}, {{small, f, depth_to_space(two)}}},
+             OpCase{"TKA_BatchToSpace",
+                    {data({4, 8, 8, 32}, f), block(2, 2), sides({0, 0, 0, 0})},
+                    {{image, f, batch_to_space(two)}}},
+         })
+      for (std::string const& op : ops_made(c, Place::vtcm))
+        EXPECT_FALSE(op.ends_with("from_vtcm")) << op << " behind " << c.op;
+}
+
 TEST(Rearrangements, RefuseWhatDoesNotFit) {
   Ops t;
   struct {

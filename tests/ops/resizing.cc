@@ -98,13 +98,15 @@ TEST(Resizing, DoesNotDependOnThePieces) {
   for (char const* const op : {"TKA_ResizeBilinear", "TKA_ResizeNearestNeighbor"})
     for (Format const& f : {floats, bytes, words})
       for (auto const& [height, width, corners, centres] : cases) {
-        std::vector<float> image(20 * 50 * 33);
+        coords const size = {1, 20, 50, 33};
+        std::vector<float> image(elements(size));
         std::minstd_rand random;
         for (float& x : image) x = float(random() % 251);
         Bytes first;
         for (CheckedNetwork::Options const& options : cuts) {
           Client n(options);
-          uint32_t const x = n.input({1, 20, 50, 33}, f.type, {1, 0});
+          uint32_t x = n.input(size, f.type, {1, 0});
+          if (f.type != DType::Float32) x = n.node("ForceFormat_Crouton", {x}, size, f.type, {1, 0});
           n.output({n.node(op, {x, n.integer(corners), n.integer(centres)}, {1, height, width, 33}, f.type,
                            {1, 0})});
           ASSERT_EQ(n.prepare(), 0);
