@@ -4,8 +4,9 @@
 #include <cstdint>
 #include <span>
 
-#include "include/tarsine_nn_graph.h"
 #include "platform/remote.h"
+
+struct tarsine_nn_tensordef;  // include/tarsine_nn_graph.h
 
 namespace domains {
 
@@ -72,7 +73,8 @@ static_assert(sizeof(DeserializeIn) == 24 && sizeof(ExecuteIn) == 44 && sizeof(T
 //   teardown     TeardownIn
 //
 // Returns the method's result, one of the skeleton's own answers, or -1 where memory ran out. Records and
-// handles are written on success only. Any number of threads may call at once; nobody looks at the handle.
+// handles are written on success only. Any number of threads may call at once; nobody looks at the handle. A
+// process runs one graph at a time, though: threads that execute take turns, processes run side by side.
 extern "C" [[gnu::visibility("default")]] int kavro_vul_v2_domains_skel_handle_invoke(uint32_t handle_low,
                                                                                       uint32_t handle_high,
                                                                                       uint32_t method_word,

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "include/kavro_domains.h"
+#include "include/tarsine_nn_graph.h"
 
 #pragma GCC visibility push(default)
 extern "C" {

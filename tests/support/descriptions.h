@@ -1,6 +1,7 @@
 // How the fixtures describe tensors.
 #pragma once
 #include "include/output_def.h"
+#include "kernels/blocks.h"
 #include "kernels/lanes.h"
 
 namespace test {
