@@ -7,6 +7,8 @@
 #include "include/graph.h"
 #include "include/log.h"
 #include "include/nndebug.h"
+#include "include/op_registry.h"
+#include "src/graph/client_ops.h"
 
 nn_mutex& pelk::execution_mutex() {
   static nn_mutex one;
@@ -55,6 +57,14 @@ size_t bind(Tensor* tensor, tarsine_nn_tensordef const& buffer) {
   size_t const need = tensor->total_storage_bytes();
   if (need <= buffer.data_len) tensor->set_raw_data_despite_danger(buffer.data);
   return need;
+}
+
+void report_failure(Graph const& g, Op const& op, GraphStatus status) {
+  char const* name = "its op";
+  for (pelk::string_tag_t const known : pelk::registered_op_names())
+    for (pelk::op_reg_parms const& form : pelk::registered_ops(known))
+      if (*form.type == op.get_type_extended()) name = known.c_str();
+  log_line("%s: %s fails with %d", pelk::client_name(g, {op.id()}).c_str(), name, code_of(status));
 }
 
 }  // namespace
@@ -158,7 +168,13 @@ GraphStatus Graph::Execution::do_execute_inner() {
 GraphStatus Graph::Execution::do_continue() {
   for (;;) {
     GraphStatus const status = pelk::continue_execution_fast(graph_.run, &graph_);
-    if (failed(status)) return code_of(status) == status::wants_yield ? status::wants_yield : status;
+    if (code_of(status) == status::wants_yield) return status::wants_yield;
+    if (failed(status)) {
+      Op const* const op = graph_.locate_op(&graph_.run.entries[graph_.run.resume - 1]);
+      if (op && code_of(status) != status::exception)  // that was printed where it was caught
+        report_failure(graph_, *op, status);
+      return status;
+    }
     uint32_t const flags = graph_.run.flags;
     if (flags & RunState::finished) return 0;
     if (flags & RunState::yield_requested) return status::wants_yield;

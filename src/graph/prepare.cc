@@ -9,6 +9,7 @@
 #include "include/log.h"
 #include "include/nndebug.h"
 #include "src/dump/dump.h"
+#include "src/graph/client_ops.h"
 #include "src/seq/initial_sequencer.h"
 #include "src/seq/sequence_totals.h"
 
@@ -50,6 +51,7 @@ class Preparation {
   void choose_vtcm_size();
   void choose_croutons();
   GraphStatus preprocess_failed(GraphStatus);
+  GraphStatus no_op_for(OpRef node, GraphStatus);
   GraphStatus optimize_definitions();
   void show_definitions(std::string const& drawing, char const* listing);
 
@@ -137,6 +139,7 @@ GraphStatus Preparation::do_prepare1() {
   }
   if (GraphStatus const status = graph_.allocate_io_tensors(); failed(status))
     return preprocess_failed(status);
+  if (OpRef const misfit = pelk::find_misfit(graph_); misfit.id) return no_op_for(misfit, status::refused);
   os_cleang();
   if (options_.nn_debug_graphs) {
     graph_.dumper = std::make_unique<NnDebugDumper>(options_.nn_debug_tensors);
@@ -179,6 +182,12 @@ GraphStatus Preparation::preprocess_failed(GraphStatus status) {
   graph_.set_state(Graph::unprepared);
   log_line("tarsine/src/graph:435:Graph prepare failed during preprocess with err:%d:\n", shown(status));
   return status::no_order;
+}
+
+GraphStatus Preparation::no_op_for(OpRef node, GraphStatus status) {
+  graph_.set_state(Graph::unprepared);
+  log_line("tarsine/src/graph:566:Op %llx preparation failed with err:%d\n", node.id + 0ull, shown(status));
+  return status::no_implementation;
 }
 
 GraphStatus Preparation::optimize_definitions() {
@@ -306,10 +315,7 @@ GraphStatus Preparation::prepare_ops() {
   for (Graph::GraphOrdering::record const* const node : graph_.ordering.sorted) {
     GraphStatus const status = graph_.prepare_op({node->id}, true);
     if (!failed(status) || code_of(status) == status::nothing_to_do) continue;
-    graph_.set_state(Graph::unprepared);
-    log_line("tarsine/src/graph:566:Op %llx preparation failed with err:%d\n", node->id + 0ull,
-             shown(status));
-    return status::no_implementation;
+    return no_op_for({node->id}, status);
   }
   phase("prepare_prepare_op");
   graph_.forget_ordering();

@@ -3,6 +3,7 @@
 #include <set>
 
 #include "include/log.h"
+#include "src/graph/client_ops.h"
 #include "src/graph/fetch_ahead.h"
 #include "src/optimize/passes.h"
 
@@ -115,13 +116,24 @@ class PassRun {
       if (pass_.rules_for(name)) candidates_.push_back(id);
   }
 
+  // Where a rule can't be worked out, the preparation ends. The client learns which of its nodes that was.
+  bool attempt(rules::Rule const& rule, OpDef& op) {
+    OpRef const id = op.id;
+    try {
+      return context_.attempt(rule, op);
+    } catch (std::exception const& e) {
+      log_line("%s: %s", client_name(graph_, id).c_str(), e.what());
+      throw;
+    }
+  }
+
   // Applies the first rule that can be applied to a node.
   bool try_rules(OpRef id) {
     OpDef* const op = graph_.find(id);
     auto const* const chain = op && !op->has(opdef_flag_dead) ? pass_.rules_for(op->name) : nullptr;
     if (!chain) return false;
     for (rules::Rule const* const rule : *chain) {
-      if (rule->flags & switched_off_ || !context_.attempt(*rule, *op)) continue;
+      if (rule->flags & switched_off_ || !attempt(*rule, *op)) continue;
       generations_.add(id);
       applied_ |= rule->flags;
       add_candidates(nodes_.added());

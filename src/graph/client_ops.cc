@@ -1,0 +1,456 @@
+// The ops that clients may name, in one table: their operands, the types that they take, and what the extents
+// must agree in. It refuses what no op could do, and says why; whatever may be sound passes.
+//
+// Operands stand in their order. "stride i2" are two whole numbers or more, "min f1" is a real one, and "pad"
+// has a row for each of two axes; those are constants. "[...]" may be missing, and "x …" comes any number of
+// times.
+#include "src/graph/client_ops.h"
+
+#include <algorithm>
+#include <cstdarg>
+
+#include "include/log.h"
+#include "include/op_registry.h"
+#include "include/optimize.h"
+#include "src/optimize/passes.h"
+
+namespace pelk {
+
+using Extents = std::array<int64_t, 4>;  // lower ranks have 1s in front
+using Pair = std::array<int64_t, 2>;     // of rows and columns
+using enum DType;
+
+namespace {
+
+struct Operand {
+  std::string name;
+  bool optional = false, repeated = false;
+  char numbers = 0;  // 'i' or 'f'; 'p' for padding
+  int least = 0;     // how many there must be
+
+  explicit Operand(std::string_view text) {
+    optional = text.starts_with('[');
+    if (optional) text = text.substr(1, text.size() - 2);
+    repeated = text.ends_with("…");
+    size_t const space = text.find(' ');
+    name = text.substr(0, space);
+    if (name == "pad") numbers = 'p';
+    if (space == text.npos || repeated) return;
+    numbers = text[space + 1];
+    least = text.back() == 'N' ? 1 : text.back() - '0';
+  }
+};
+
+std::vector<std::string_view> parts_of(std::string_view text, std::string_view separator) {
+  std::vector<std::string_view> parts;
+  for (size_t end; !text.empty(); text.remove_prefix(std::min(end, text.size()))) {
+    end = text.find(separator);
+    parts.push_back(text.substr(0, end));
+    if (end != text.npos) end += separator.size();
+  }
+  return parts;
+}
+
+std::string text_of(Extents const& e) {
+  std::string text;
+  for (int64_t const x : e) text.append(text.empty() ? "[" : ",").append(std::to_string(x));
+  return text + "]";
+}
+
+int64_t elements(Extents const& e) {
+  int64_t n = 1;
+  for (int64_t const x : e)
+    if (__builtin_mul_overflow(n, x, &n)) return INT64_MAX;
+  return n;
+}
+
+}  // namespace
+
+// A node with its operands, as the functions below see it. The first thing that doesn't fit counts.
+class ClientNode {
+ public:
+  // Checks the node.
+  ClientNode(constraint_lib::Constraint const&, OpDef const&, ClientOp const&);
+
+  std::string misfit;  // empty where all may be sound
+
+  size_t inputs() const { return def_.inputs.size(); }
+  bool has(std::string_view operand) const { return place(operand) < inputs(); }
+  Extents input(size_t i) const { return extents(c_.outdef(def_.inputs[i])); }
+  Extents operator[](std::string_view operand) const { return input(place(operand)); }
+  Extents output() const { return extents(def_.output); }
+  DType type(std::string_view operand) const { return c_.outdef(def_.inputs[place(operand)]).dtype; }
+  DType output_type() const { return def_.output.dtype; }
+  // Number i of a constant, in one of its rows; 0 where that is no Int32.
+  int64_t number(std::string_view operand, int i = 0, int row = 0) const {
+    double const x = c_.const_element(def_.inputs[place(operand)], i, row).value_or(0);
+    return x >= INT32_MIN && x <= INT32_MAX ? int64_t(x) : 0;
+  }
+  Pair pair(std::string_view operand) const { return {number(operand, 0), number(operand, 1)}; }
+
+  [[gnu::format(printf, 2, 3)]] void refuse(char const* why, ...) {
+    if (!misfit.empty()) return;
+    char text[400];
+    va_list values;
+    va_start(values, why);
+    std::vsnprintf(text, sizeof text, why, values);
+    va_end(values);
+    misfit = text;
+  }
+  // "weights have depth 4, x has 3"
+  void equal(char const* one, int64_t a, char const* other, int64_t b) {
+    if (a != b) refuse("%s %lld, %s %lld", one, a + 0ll, other, b + 0ll);
+  }
+  void output_is(Extents const& e) {
+    if (output() != e) refuse("the output is %s, not %s", text_of(output()).c_str(), text_of(e).c_str());
+  }
+  // It may be a part of what the op can make.
+  void output_is_within(Extents const& e) {
+    for (int i = 0; i < 4; ++i)
+      if (output()[i] > e[i])
+        return refuse("the output is %s, at most %s", text_of(output()).c_str(), text_of(e).c_str());
+  }
+
+ private:
+  static Extents extents(OutputDef const& d) {
+    Extents e = {1, 1, 1, 1};
+    size_t const n = std::min<size_t>(d.dims().size(), 4);
+    std::copy_n(d.dims().end() - n, n, e.end() - n);
+    return e;
+  }
+  size_t place(std::string_view operand) const {
+    size_t i = 0;
+    while (operands_[i].name != operand) ++i;
+    bool const behind_repeated = operands_[0].repeated && i > 0;
+    return behind_repeated ? inputs() - (operands_.size() - i) : i;
+  }
+
+  void check_types(std::string_view letters);
+  bool check_numbers(Operand const&);
+
+  constraint_lib::Constraint const& c_;
+  OpDef const& def_;
+  std::vector<Operand> operands_;
+};
+
+// ---- What extents must agree in
+
+namespace {
+
+using Node = ClientNode;
+
+void as_x(Node& n) { n.output_is(n["x"]); }
+void part_of_x(Node& n) { n.output_is_within(n["x"]); }
+
+// Either is repeated along its extents of 1.
+void two(Node& n) {
+  Extents const a = n["a"], b = n["b"];
+  Extents both;
+  for (int i = 0; i < 4; ++i) {
+    if (a[i] != b[i] && a[i] != 1 && b[i] != 1)
+      return n.refuse("a is %s, b is %s", text_of(a).c_str(), text_of(b).c_str());
+    both[i] = std::max(a[i], b[i]);
+  }
+  n.output_is_within(both);
+}
+
+// The place of the windows that move over an image. The last ones may end beyond it.
+Extents places(Node const& n, Pair const& padding, Pair const& window, Pair const& stride) {
+  Extents most = n["x"];
+  for (int i = 0; i < 2; ++i) {
+    int64_t const further = std::max<int64_t>(most[i + 1] + padding[i] - window[i], 0);
+    most[i + 1] = stride[i] > 0 ? (further + stride[i] - 1) / stride[i] + 1 : 0;
+  }
+  return most;
+}
+Pair padding(Node const& n) {
+  return {n.number("pad", 0, 0) + n.number("pad", 1, 0), n.number("pad", 0, 1) + n.number("pad", 1, 1)};
+}
+Pair taps(Node const& n) {
+  Extents const weights = n["weights"];
+  Pair const gaps = n.pair("dilation");
+  auto const reach = [](int64_t n, int64_t gap) { return (n - 1) * std::max<int64_t>(gap, 0) + 1; };
+  return {reach(weights[0], gaps[0]), reach(weights[1], gaps[1])};
+}
+
+void bias_for(Node& n, int64_t outputs) {
+  if (n["bias"][3] < outputs)
+    n.refuse("bias has depth %lld, weights make %lld", n["bias"][3] + 0ll, outputs + 0ll);
+}
+
+void convolution(Node& n) {
+  Extents const weights = n["weights"];
+  int64_t const groups = std::max<int64_t>(n.number("groups"), 1);
+  n.equal("weights have depth", weights[2], groups > 1 ? "each group of x has" : "x has", n["x"][3] / groups);
+  bias_for(n, weights[3]);
+  Extents most = places(n, padding(n), taps(n), n.pair("stride"));
+  most[3] = weights[3];
+  n.output_is_within(most);
+}
+
+void depthwise(Node& n) {
+  Extents const stride = n["stride"];
+  if (stride[0] != 1 || stride[3] != 1)
+    n.refuse("stride has extents %s, not [1,h,w,1]", text_of(stride).c_str());
+  n.equal("weights have depth", n["weights"][2], "x has", n["x"][3]);
+  n.equal("weights have filters for a channel", n["weights"][3], "takes", 1);
+  bias_for(n, n["x"][3]);
+  n.output_is_within(places(n, {}, taps(n), {stride[1], stride[2]}));
+}
+
+void dense(Node& n) {
+  Extents const weights = n["weights"];
+  int64_t const all = elements(n["x"]), row = std::max<int64_t>(weights[3], 1);
+  if (all % row != 0) n.refuse("weights have rows of %lld, x has %lld elements", row + 0ll, all + 0ll);
+  bias_for(n, weights[2]);
+  n.equal("x has rows", all / row, "the output", elements(n.output()) / std::max<int64_t>(n.output()[3], 1));
+  if (n.output()[3] > weights[2]) n.equal("the output has depth", n.output()[3], "weights make", weights[2]);
+}
+
+void product(Node& n) {
+  Extents a = n["a"], b = n["b"];
+  if (n.number("adj_a")) std::swap(a[2], a[3]);
+  if (n.number("adj_b")) std::swap(b[2], b[3]);
+  n.equal("a has columns", a[3], "b has rows", b[2]);
+  n.equal("the output has rows", n.output()[2], "a has", a[2]);
+  n.output_is_within({std::max(a[0], b[0]), std::max(a[1], b[1]), a[2], b[3]});
+}
+
+void pool(Node& n) { n.output_is_within(places(n, padding(n), n.pair("window"), n.pair("stride"))); }
+
+void resized(Node& n) { n.output_is_within({n["x"][0], n.output()[1], n.output()[2], n["x"][3]}); }
+
+void reshaped(Node& n) {
+  n.equal("the output has elements", elements(n.output()), "x has", elements(n["x"]));
+}
+
+// The factors and the bias are repeated.
+void scaled(Node& n) {
+  as_x(n);
+  for (char const* const name : {"weights", "bias"})
+    for (int i = 0; i < 4; ++i)
+      if (n[name][i] != 1 && n[name][i] != n["x"][i])
+        return n.refuse("%s is %s, x is %s", name, text_of(n[name]).c_str(), text_of(n["x"]).c_str());
+}
+
+void softmax(Node& n) {
+  as_x(n);
+  if (n.has("axis")) n.equal("axis is", n.number("axis"), "it can only be", 3);
+}
+
+void looked_up(Node& n) {
+  as_x(n);
+  if (n["table"][3] < 256) n.equal("table has length", n["table"][3], "codes are", 256);
+}
+
+void reduced(Node& n) {
+  Extents left = n["x"];
+  for (int i = 0; i < n["axes"][3]; ++i)
+    if (int64_t const axis = n.number("axes", i); axis >= -4 && axis <= 3) left[axis & 3] = 1;
+  n.equal("the output has elements", elements(n.output()), "x makes", elements(left));
+}
+
+void padded(Node& n) {
+  Extents sum = n["x"];
+  int const rows = int(std::min<int64_t>(n["amounts"][2], 4));
+  for (int i = 0; i < rows; ++i) sum[4 - rows + i] += n.number("amounts", 0, i) + n.number("amounts", 1, i);
+  n.output_is(sum);
+}
+
+bool has_axis(Node& n) {
+  int64_t const axis = n.number("axis");
+  if (axis < 0 || axis > 3) n.refuse("axis is %lld, not 0 to 3", axis + 0ll);
+  return n.misfit.empty();
+}
+
+void joined(Node& n) {
+  if (!has_axis(n)) return;
+  size_t const axis = size_t(n.number("axis"));
+  Extents sum = n.input(0);
+  for (size_t i = 1; i + 1 < n.inputs(); ++i) {
+    Extents x = n.input(i);
+    sum[axis] += std::exchange(x[axis], sum[axis] + x[axis]);
+    if (x != sum) return n.refuse("x is %s and %s", text_of(n.input(0)).c_str(), text_of(n.input(i)).c_str());
+  }
+  n.output_is(sum);
+}
+
+void transposed(Node& n) {
+  Extents turned;
+  for (int i = 0; i < 4; ++i) turned[i] = n["x"][n.number("order", i) & 3];
+  n.output_is(turned);
+  n.equal("x has elements of bytes", element_size(n.type("x")), "the output", element_size(n.output_type()));
+}
+
+// ---- The ops
+
+constexpr char const bytes[] = "8", codes[] = "8, 16", any[] = "";
+
+// clang-format off
+constexpr ClientOp ops[] = {
+    // Layers
+    {"TKA_Conv2d", "x, weights, bias, stride i2, pad, groups i1, dilation i2", any, convolution},
+    {"TKA_Conv2d_w_scale", "x, weights, bias, stride i2, pad, groups i1, dilation i2, scale", any, convolution},
+    {"DepthwiseConvLayerWithDilation", "x, weights, stride, bias, scale, dilation i2", any, depthwise},
+    {"TKA_FullyConnected", "x, weights, bias", any, dense},
+    {"TKA_MatMul", "a, b, adj_a i1, adj_b i1", any, product},
+    {"TKA_PoolMax2d", "x, window i2, stride i2, pad", any, pool},
+    {"TKA_PoolAvg2d", "x, window i2, stride i2, pad, count_pad i1", any, pool},
+    {"TKA_ResizeBilinear TKA_ResizeNearestNeighbor", "x, align_corners i1, [half_pixel i1]", any, resized},
+
+    // Element by element
+    {"TKA_ElementWiseAdd TKA_ElementWiseSubtract TKA_ElementWiseMultiply TKA_ElementWiseMinimum "
+     "TKA_ElementWiseMaximum TKA_ElementWiseDivide TKA_ElementWiseEqual TKA_ElementWiseNotEqual "
+     "TKA_ElementWiseLess TKA_ElementWiseLessEqual TKA_ElementWiseGreater TKA_ElementWiseGreaterEqual "
+     "LogicalAnd LogicalOr", "a, b", any, two},
+    {"TKA_ElementWisePower", "x, exponent, [scale], [shift]", any},
+    {"TKA_ElementWiseSquareRoot Neg", "x", codes, as_x},
+    {"TKA_ElementWiseFloor TKA_Gelu TKA_HardSwish Ceiling Reciprocal", "x", bytes, as_x},
+    {"TKA_Relu TKA_Relu1 TKA_Relu6", "x", any, as_x},
+    {"TKA_ReluMinMax Clamp", "x, min f1, max f1", any, as_x},
+    {"ReluX", "x, max f1", any, as_x},
+    {"TKA_Prelu LeakyRelu", "x, slope", any},
+    {"TableLookup", "x, table", bytes, looked_up},
+
+    // Along axes
+    {"TKA_ReduceSum TKA_ReduceMean TKA_ReduceMin TKA_ReduceMax TKA_Moments", "x, axes iN, keepdims i1", any, reduced},
+    {"Prod SumSquared", "x, axes iN", any},
+    {"TKA_Softmax", "x, beta f1, [axis i1]", any, softmax},
+    {"TKA_Batchnorm", "x, weights, bias", any, scaled},
+    {"TKA_InstanceNorm", "x, gamma, beta, epsilon f1", any, as_x},
+    {"Normalization", "x, axes iN, gamma, beta, epsilon f1", bytes, part_of_x},
+    {"TKA_L2Norm", "x, axes iN, epsilon f1", any, part_of_x},
+    {"TKA_Lrn", "x, alpha f1, beta f1, bias f1, radius i1, mode i1", any, as_x},
+
+    // Shapes
+    {"TKA_Reshape TKA_Squeeze", "x", any, reshaped},
+    {"TKA_ExpandDims", "x, axis", any, reshaped},
+    {"TKA_Concat", "x …, axis i1", any, joined},
+    {"TKA_Pack", "x …, axis i1", any},
+    {"TKA_Split", "x, axis i1, starts iN", any},
+    {"TKA_StridedSlice", "x, ranges, [masks i1 …]", any},
+    {"TKA_Crop", "x, ranges", any},
+    {"TKA_Pad", "x, scheme i1, amounts i2, value f1", any, padded},
+    {"TKA_Tile", "x, multiples iN", any},
+    {"TKA_Gather", "x, indices, axis i1", bytes},
+    {"Transpose", "x, order i4", any, transposed},
+    {"TKA_DepthToSpace TKA_SpaceToDepth", "x, block i1", any},
+    {"TKA_BatchToSpace TKA_SpaceToBatch", "x, block i1, pad", any},
+
+    // Encodings
+    {"TKA_Quantize TKA_Dequantize Requantize Cast", "x", any, as_x},
+    {"TKA_Convert", "x, dynamic_in i1, dynamic_out i1", any, as_x},
+
+    // Detection and images
+    {"TKA_GenerateProposals", "scores, deltas, anchors, sizes, strides f2, min_size f1, pre_nms i1, post_nms i1, "
+                              "iou f1", any},
+    {"ScoreFilter", "x, threshold f1", bytes},
+    {"Hashtable_lookup", "lookups, keys, values", any},
+    {"TKA_ExtractGlimpse", "x, offsets, size i2, centered i1, normalized i1, noise i1", any},
+    {"TKA_Nv21ToRgb", "x, order i1", bytes},
+};
+// clang-format on
+
+using ByName = std::map<string_tag_t, ClientOp const*>;
+ByName const& by_name() {
+  static ByName const& names = *[] {
+    auto* const made = new ByName;
+    for (ClientOp const& op : ops)
+      for (std::string_view const name : parts_of(op.names, " ")) (*made)[make_opname(name)] = &op;
+    return made;
+  }();
+  return names;
+}
+
+bool is_known(string_tag_t name) {
+  if (!registered_ops(name).empty()) return true;
+  auto const& passes = get_optimization_passes().by_priority;
+  return std::ranges::any_of(passes, [&](auto const& pass) { return pass.second.rules_for(name); });
+}
+
+DType type_of(std::string_view letter) {
+  static constexpr std::pair<std::string_view, DType> letters[] = {{"8", QUint8}, {"16", QUInt16}};
+  return std::ranges::find(letters, letter, &std::pair<std::string_view, DType>::first)->second;
+}
+
+}  // namespace
+
+std::span<ClientOp const> client_ops() { return ops; }
+
+ClientNode::ClientNode(constraint_lib::Constraint const& c, OpDef const& def, ClientOp const& op)
+    : c_(c), def_(def) {
+  for (std::string_view const text : parts_of(op.operands, ", ")) operands_.emplace_back(text);
+  size_t const needed = size_t(std::ranges::count(operands_, false, &Operand::optional));
+  bool const open = std::ranges::count(operands_, true, &Operand::repeated) > 0;
+  if (inputs() < needed || (inputs() > operands_.size() && !open))
+    refuse("%zu operands, takes %zu: %s", inputs(), needed, op.operands.data());
+  if (misfit.empty()) check_types(op.types);
+  bool known = misfit.empty() && def_.has_output() && def_.output.dtype != Multi;
+  for (Operand const& x : operands_)
+    if (misfit.empty() && x.numbers && has(x.name)) known &= check_numbers(x);
+  if (known && misfit.empty() && op.fits) op.fits(*this);
+}
+
+void ClientNode::check_types(std::string_view letters) {
+  if (letters.empty()) return;
+  DType const given = c_.outdef(def_.inputs[0]).dtype;
+  std::string taken;
+  for (std::string_view const letter : parts_of(letters, ", ")) {
+    DType const type = type_of(letter);
+    if (type == given) return;
+    taken += (taken.empty() ? "" : " or ") + std::string(DType_name(type));
+  }
+  refuse("%s is %s, not %s", operands_[0].name.c_str(), DType_name(given), taken.c_str());
+}
+
+// Whether the numbers are known: another node may have to make them.
+bool ClientNode::check_numbers(Operand const& x) {
+  OpRef const id = def_.inputs[place(x.name)];
+  OpDefPtr const& entry = c_.graph.opdefs.at(id.id);
+  if (!entry.def || !entry.def->has(opdef_flag_constbase)) return false;
+  bool const in_rows = x.numbers == 'p';
+  if (!c_.const_element(id, in_rows ? 1 : x.least - 1, in_rows))
+    refuse("%s has extents %s, not %s", x.name.c_str(), text_of((*this)[x.name]).c_str(),
+           in_rows ? "[1,1,2,2]" : ("[1,1,1," + std::to_string(x.least) + "]").c_str());
+  return true;
+}
+
+OpRef find_misfit(Graph& g) {
+  constraint_lib::Constraint const c(g);
+  OpRef first;
+  for (auto const& [id, entry] : g.opdefs) {
+    OpDef const* const def = entry.def.get();
+    if (!def || def->has(opdef_flag_out) || def->has(opdef_flag_constbase)) continue;
+    auto const op = by_name().find(def->name);
+    if (op == by_name().end()) {
+      if (!is_known(def->name)) log_line("%s: no op of this name", client_name(g, def->id).c_str());
+      continue;
+    }
+    std::string const misfit = ClientNode(c, *def, *op->second).misfit;
+    if (misfit.empty()) continue;
+    log_line("%s: %s", client_name(g, def->id).c_str(), misfit.c_str());
+    if (!first.id) first = def->id;
+  }
+  return first;
+}
+
+std::string client_name(Graph const& g, OpRef made) {
+  uint32_t const node = uint32_t(made.id);
+  std::string const name = "node " + std::to_string(node);
+  for (uint64_t const kind : {uint64_t(0), OpRef::multi_output})
+    if (OpDef const* const def = g.find(OpRef::output(kind, node)); def && !def->has(opdef_flag_out))
+      return name + " (" + std::string(without_package(def->name)) + ")";
+  return name;
+}
+
+std::string why_there_is_no_op(Graph const& g, OpDef const& def) {
+  std::string types;
+  for (OpRef const input : def.inputs) {
+    OpDef const* const x = g.find(input);
+    types.append(types.empty() ? "" : ", ").append(DType_name(x ? x->output.dtype : UNKNOWN));
+  }
+  return client_name(g, def.id) + ": no " + std::string(without_package(def.name)) + "(" + types + ") -> " +
+         DType_name(def.output.dtype);
+}
+
+}  // namespace pelk

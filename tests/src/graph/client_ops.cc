@@ -1,0 +1,154 @@
+#include "src/graph/client_ops.h"
+
+#include <fstream>
+#include <regex>
+
+#include "tests/support/client.h"
+#include "tests/support/silence.h"
+
+namespace {
+
+using enum DType;
+using kernels::coords;
+
+// Nodes with the constants that they want.
+struct Mistaken : test::Client {
+  uint32_t x(coords size = {1, 8, 8, 4}, DType type = QUint8) { return input(size, type, {1 / 16.0f, 128}); }
+  uint32_t ints(coords size, std::vector<int32_t> const& x) { return constant(def(size, Int32), x); }
+  uint32_t pair(int32_t a, int32_t b) { return ints({1, 1, 1, 2}, {a, b}); }
+  uint32_t pad(int32_t n) { return ints({1, 1, 2, 2}, {n, n, n, n}); }
+  uint32_t weights(coords size) {
+    return constant(def(size, QUint8, {1 / 64.0f, 128}),
+                    std::vector<uint8_t>(size_t(size[0]) * size[1] * size[2] * size[3]));
+  }
+  uint32_t bias(uint32_t n) {
+    return constant(def({1, 1, 1, n}, QInt32, {1 / 1024.0f}), std::vector<int32_t>(n));
+  }
+  uint32_t ones(uint32_t n) { return constant(def({1, 1, 1, n}, Float32), std::vector<float>(n, 1)); }
+  uint32_t node(char const* op, std::vector<uint32_t> const& in, coords size = {1, 8, 8, 4},
+                DType type = QUint8) {
+    return Client::node(op, in, size, type, {1 / 16.0f, 128});
+  }
+  uint32_t conv(uint32_t in, uint32_t w, uint32_t b, coords size) {
+    return node("TKA_Conv2d", {in, w, b, pair(1, 1), pad(1), integer(1), pair(1, 1)}, size);
+  }
+  uint32_t depthwise(uint32_t stride, coords size) {
+    return node("DepthwiseConvLayerWithDilation",
+                {x(), weights({3, 3, 4, 1}), stride, bias(4), ones(4), pair(1, 1)}, size);
+  }
+};
+
+TEST(ClientOps, MistakesAreToldBeforeAnythingRuns) {
+  struct {
+    std::function<uint32_t(Mistaken&)> make;
+    char const* told;
+  } const cases[] = {
+      {[](auto& n) {
+         return n.conv(n.x(), n.weights({3, 3, 3, 8}), n.bias(8), {1, 8, 8, 8});
+       },
+       " (TKA_Conv2d): weights have depth 3, x has 4"},
+      {[](auto& n) {
+         return n.conv(n.x(), n.weights({3, 3, 4, 32}), n.bias(8), {1, 8, 8, 32});
+       },
+       " (TKA_Conv2d): bias has depth 8, weights make 32"},
+      {[](auto& n) {
+         return n.depthwise(n.shape({1, 1, 1, 1}), {1, 8, 8, 4});
+       },
+       " (DepthwiseConvLayerWithDilation): the output is [1,8,8,4], at most [1,6,6,4]"},
+      {[](auto& n) {
+         return n.depthwise(n.pair(2, 2), {1, 3, 3, 4});
+       },
+       " (DepthwiseConvLayerWithDilation): stride has extents [1,1,1,2], not [1,h,w,1]"},
+      {[](auto& n) {
+         return n.node("TKA_PoolMax2d", {n.x(), n.pair(2, 2), n.pair(2, 2), n.pad(0)}, {1, 5, 5, 4});
+       },
+       " (TKA_PoolMax2d): the output is [1,5,5,4], at most [1,4,4,4]"},
+      {[](auto& n) {
+         return n.node("TKA_PoolMax2d", {n.x(), n.pair(2, 2), n.pad(0), n.pair(2, 2)}, {1, 4, 4, 4});
+       },
+       " (TKA_PoolMax2d): pad has extents [1,1,1,2], not [1,1,2,2]"},
+      {[](auto& n) {
+         auto const in =
+             n.nodes("Input", {}, {n.def({1, 8, 8, 4}, QUint8, {1}), n.def({1, 4, 4, 4}, QUint8, {1})});
+         return n.node("TKA_ElementWiseAdd", in);
+       },
+       " (TKA_ElementWiseAdd): a is [1,8,8,4], b is [1,4,4,4]"},
+      {[](auto& n) {
+         return n.node("TKA_Relu", {n.x()}, {1, 8, 8, 3});
+       },
+       " (TKA_Relu): the output is [1,8,8,3], not [1,8,8,4]"},
+      {[](auto& n) {
+         return n.node("TKA_Reshape", {n.x()}, {1, 1, 1, 255});
+       },
+       " (TKA_Reshape): the output has elements 255, x has 256"},
+      {[](auto& n) { return n.node("TKA_Softmax", {n.x()}); },
+       " (TKA_Softmax): 1 operands, takes 2: x, beta f1"},
+      {[](auto& n) {
+         return n.node("TKA_Gelu", {n.x({1, 8, 8, 4}, Float32)}, {1, 8, 8, 4}, Float32);
+       },
+       " (TKA_Gelu): x is Float32, not QUint8"},
+      {[](auto& n) {
+         return n.node("TKA_Gelu", {n.x()}, {1, 8, 8, 4}, Float32);
+       },
+       ": no gelu(QUint8) -> Float32"},
+      {[](auto& n) { return n.node("TKA_Sigmoid", {n.x()}); }, " (TKA_Sigmoid): no op of this name"},
+      {[](auto& n) {
+         return n.node("TKA_Concat", {n.x(), n.integer(-1)});
+       },
+       " (TKA_Concat): axis is -1, not 0 to 3"},
+      {[](auto& n) {
+         uint32_t const x = n.x();
+         return n.node("TKA_Concat", {x, x, n.integer(3)}, {1, 8, 8, 9});
+       },
+       " (TKA_Concat): the output is [1,8,8,9], not [1,8,8,8]"},
+      {[](auto& n) {
+         return n.node("Transpose", {n.x(), n.ints({1, 1, 1, 4}, {0, 2, 1, 3})}, {1, 8, 8, 4}, QUInt16);
+       },
+       " (Transpose): x has elements of bytes 1, the output 2"},
+      {[](auto& n) {
+         uint32_t const x = n.x(), no = n.integer(0);
+         return n.node("TKA_MatMul", {x, n.weights({1, 8, 4, 4}), no, no}, {1, 8, 8, 50'000'000});
+       },
+       " (TKA_MatMul): the output is [1,8,8,50000000], at most [1,8,8,4]"}};
+  for (auto const& [make, told] : cases) {
+    Mistaken n;
+    uint32_t const node = make(n);
+    n.output({node});
+    GraphStatus status = 0;
+    EXPECT_PRED2(test::mentions, test::printed_by([&] { status = n.prepare(); }),
+                 "node " + std::to_string(node) + told);
+    EXPECT_EQ(status, status::no_implementation) << told;
+  }
+}
+
+TEST(ClientOps, ThoseThatMakeLessThanTheyCouldAreSound) {
+  Mistaken n;
+  uint32_t const x = n.x({1, 7, 7, 4}), twos = n.pair(2, 2);
+  n.output({n.node("TKA_PoolMax2d", {x, twos, twos, n.pad(0)}, {1, 4, 4, 4}),  // rounded up
+            n.conv(x, n.weights({3, 3, 4, 8}), n.bias(8), {1, 5, 6, 8})});
+  EXPECT_EQ(n.prepare(), 0);
+}
+
+// The first code in the second cell of a row lists the operands; the third cell has the types.
+TEST(ClientOps, AreDescribedInTheDocumentation) {
+  std::ifstream file(DOCUMENTATION);
+  std::map<std::string, std::pair<std::string, std::string>> described;
+  std::regex const row(R"(\| (`.*?) \| `([^`]*)`.* \| ([^|]*?) ?\|)"), code("`([^`]*)`");
+  for (std::string line; std::getline(file, line);)
+    if (std::smatch cells; std::regex_match(line, cells, row)) {
+      std::string const names = cells[1];
+      for (std::sregex_iterator name(names.begin(), names.end(), code), end; name != end; ++name)
+        described[(*name)[1]] = {cells[2], cells[3]};
+    }
+  size_t ops = 0;
+  for (pelk::ClientOp const& op : pelk::client_ops()) {
+    std::istringstream names{std::string(op.names)};
+    for (std::string name; names >> name; ++ops) {
+      EXPECT_EQ(described[name].first, op.operands) << name;
+      if (!op.types.empty()) { EXPECT_EQ(described[name].second, op.types) << name; }
+    }
+  }
+  EXPECT_EQ(described.size(), ops);
+}
+
+}  // namespace
