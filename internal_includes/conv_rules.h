@@ -53,7 +53,7 @@ Tree image_in_phases();
 // for them, and what is left of the filter has stride 1.
 struct Gather {
   Cond suits;
-  Tree image, filter;  // their shapes afterwards
+  std::array<Size, 4> image, filter;  // their extents afterwards
 };
 Gather gather_whole_filter(Ref image);
 Gather gather_pairs_of_rows(Ref image);  // of a larger filter, with stride 2

@@ -46,8 +46,9 @@ void gather_few_channels(Kind const& k) {
     Tree const window = Op("ConvLayer.opt.inconv_im2col", flat, gen_ShapeOf("Weights"), "Stride");
     Tree const weights = Op("ConvLayer.opt.weights_for_im2col_int", "Weights");
     rule(2004, k.layer(""), g.suits && when,
-         Op(k.named(""), typed("Activations", shaped(g.image, window)),
-            typed("Weights", shaped(g.filter, weights)), gen_Shape(1, 1, 1, 1), k.scales));
+         Op(k.named(""), typed("Activations", shaped(std::apply(gen_Shape, g.image), window)),
+            typed("Weights", shaped(std::apply(gen_Shape, g.filter), weights)), gen_Shape(1, 1, 1, 1),
+            k.scales));
   };
   gathered(gather_whole_filter("Activations"), height > 1);
   gathered(gather_pairs_of_rows("Activations"), ALWAYS);

@@ -32,9 +32,12 @@ void few_channels() {
   for (Gather const& g : {gather_whole_filter("Act"), gather_pairs_of_rows("Act")}) {
     Tree const gather = Op("ConvLayer.opt.inconv_im2col.tcm", "Act", gen_ShapeOf("Weights"), "Stride");
     Tree const weights = Op("ConvLayer.opt.weights_for_im2col", "Weights");
-    rule(4000, conv, codes && g.suits,
-         Op("ConvLayer_valid", typed("Act", shaped(g.image, Op(croutons.out_of, gather))),
-            typed("Weights", shaped(g.filter, weights)), gen_Shape(1, 1, 1, 1), "Bias", "Scale"));
+    Resident const gathered = {"Act", croutons, {g.image.begin(), g.image.end()}};
+    rule(4000, conv, codes && g.suits && fits_vtcm({{"Act", flats}, gathered}),
+         Op("ConvLayer_valid",
+            typed("Act", shaped(std::apply(gen_Shape, g.image), Op(croutons.out_of, gather))),
+            typed("Weights", shaped(std::apply(gen_Shape, g.filter), weights)), gen_Shape(1, 1, 1, 1), "Bias",
+            "Scale"));
   }
 
   // The gather runs where its image is, and where its result is wanted.
@@ -347,9 +350,9 @@ Tree on_matrix_unit(std::string_view op, Tree image, Tree scales, Trees const& f
 Gather gather_whole_filter(Ref image) {
   Size const window = height * width * depth;
   return {window <= 32 && DIM(image, 3) < 4 && outputs >= 1,
-          gen_Shape(DIM(image, 0), 1 + (DIM(image, 1) - height) / DIM("Stride", 1),
-                    1 + (DIM(image, 2) - width) / DIM("Stride", 2), window),
-          gen_Shape(1, 1, window, outputs)};
+          {DIM(image, 0), 1 + (DIM(image, 1) - height) / DIM("Stride", 1),
+           1 + (DIM(image, 2) - width) / DIM("Stride", 2), window},
+          {1, 1, window, outputs}};
 }
 
 Gather gather_pairs_of_rows(Ref image) {
@@ -357,8 +360,8 @@ Gather gather_pairs_of_rows(Ref image) {
   Size const columns = MIN(16, width * depth) / depth, left = (width + 3 - columns) / 2;
   Size const channels = 2 * depth * columns;
   return {strides_are(2) && height * width * depth > 32 && DIM(image, 3) <= 4 && outputs >= 1,
-          gen_Shape(DIM(image, 0), (DIM(image, 1) + 1) / 2, (DIM(image, 2) - width) / 2 + left, channels),
-          gen_Shape((height + 1) / 2, left, channels, outputs)};
+          {DIM(image, 0), (DIM(image, 1) + 1) / 2, (DIM(image, 2) - width) / 2 + left, channels},
+          {(height + 1) / 2, left, channels, outputs}};
 }
 
 Tree image_in_phases() {

@@ -435,6 +435,12 @@ TEST(Convolutions, WithPreparedConstantsAreRightEverywhere) {
     expect_right_everywhere(
         fast("ConvLayer_fast_same", {{1, 9, 17, 12}, {1, 1, 12, 33}, {1, 9, 17, 33}}, in));
   }
+  for (Layer const& l : {Layer{{1, 10, 250, 200}, {3, 3, 200, 4}, {1, 8, 248, 4}},
+                         Layer{{1, 3, 3, 512}, {3, 3, 512, 300}, {1, 1, 1, 300}}}) {
+    OpCase with_little_room = fast("ConvLayer_fast", l, finer_words);
+    with_little_room.details = {.tolerance = 24, .options = {{"vtcm_mb", "1"}}, .places = {Place::alone}};
+    expect_right_everywhere(with_little_room);
+  }
   for (Layer const& l : {Layer{{2, 11, 17, 37}, {3, 3, 37, 32}, {2, 9, 15, 32}},
                          Layer{{1, 19, 17, 3}, {3, 3, 3, 32}, {1, 9, 8, 32}, 2, 2}}) {
     expect_right_everywhere(fast("ConvLayer_fastP", l, finer_bytes));
