@@ -64,8 +64,7 @@ bool fits(uint64_t n, uint64_t step, uint64_t taps, uint64_t apart, uint64_t len
 
 // Flat floats have an address and steps; other elements don't.
 bool are_flat_floats(values const& v) {
-  return v.at.order.flat() && v.at.every[3] == 1 &&
-         v.codes->compare_equal(pelk::plain_interface<PlainInterface<float>>);
+  return lie_side_by_side(v.at) && v.codes->compare_equal(pelk::plain_interface<PlainInterface<float>>);
 }
 ptrdiff_t step(values const& v, int axis) {
   return int32_t(v.at.every[axis]) * ptrdiff_t(v.at.order.step[axis]);

@@ -18,7 +18,6 @@ Tree const dilated = Op("ConvLayer_valid.dilated", layer_operands, "Dilation");
 Size const images = DIM("Activations", 0), rows = DIM("Activations", 1), columns = DIM("Activations", 2),
            channels = DIM("Activations", 3);
 Cond const sees_all_channels = depth >= channels;
-Cond const half_floats = DTYPE("Activations") == Float16 && DTYPE("Weights") == Float16;
 
 Tree part_of(char const* x, Tree start, Tree size) {
   return typed(x, shaped(size, Op("Slice_shape", x, start, size)));
@@ -102,8 +101,8 @@ void strides() {
       Op("ConvLayer_SpaceToDepth_stride2", "Activations", gen_ShapeOf("Weights"), gen_ShapeOf("Activations"));
   // Where half of VTCM is too small for a band of phases, or for weights, an ordinary layer is cut finer.
   rule(2002, conv,
-       height > 1 && width > 1 && channels > 31 && is(2, 2) && !half_floats && sees_all_channels &&
-           covered() && DIM("*", 1) > TILE_HEIGHT && fits_unit(thin_band(), 2),
+       height > 1 && width > 1 && channels > 31 && is(2, 2) && sees_all_channels && covered() &&
+           DIM("*", 1) > TILE_HEIGHT && fits_unit(thin_band(), 2),
        Op("ConvLayer_stride2",
           op("Activations",
              gen_Shape(images, (1 + rows) / 2, (1 + columns + width % 2) / 2, 4 * ROUNDUP(channels, 32)),
@@ -128,15 +127,15 @@ void cut_into_images() {
 }
 
 void cut_into_channels() {
-  auto const cut = [](char const* name, Trees const& more, LayerPart const& part, Cond when) {
+  auto const cut = [](char const* name, Trees const& more, LayerPart const& part) {
     Tree const layer = Op(name, layer_operands, more);
-    split(2005, layer, 3, channels_at_once(part), {"Weights", "Bias", "Scale"}, when && sees_all_channels);
+    split(2005, layer, 3, channels_at_once(part), {"Weights", "Bias", "Scale"}, sees_all_channels);
     split(2005, layer, 3, channels_at_once(part), {"Activations", "Weights", "Bias", "Scale"},
-          when && !sees_all_channels);
+          !sees_all_channels);
   };
   for (char const* const name : {"ConvLayer_valid", "ConvLayer_valid_relu", "ConvLayer_valid_relu6"})
-    cut(name, {}, {}, !half_floats);
-  cut("ConvLayer_valid.dilated", list("Dilation"), dilated_part(), ALWAYS);
+    cut(name, {}, {});
+  cut("ConvLayer_valid.dilated", list("Dilation"), dilated_part());
   split(2004, Op("ConvLayer_stride2", layer_operands), 3, channels_at_once(part_of_phases()),
         {"Weights", "Bias", "Scale"});
   for (char const* const name : {"DepthwiseConvLayer_valid", "DepthwiseConvLayer_valid_relu"})
@@ -177,8 +176,7 @@ Tree const rows_under_dilated =
 void cut_for_outputs() {
   Tree const conv = LET("Conv", Op("ConvLayer_valid", layer_operands)),
              marked = Op("ConvLayer_valid_split_depth", layer_operands);
-  rule(2004, Op("*Output", conv, "sel"), !half_floats && sees_all_channels,
-       Op("*Output", like("Conv", marked), "sel"));
+  rule(2004, Op("*Output", conv, "sel"), sees_all_channels, Op("*Output", like("Conv", marked), "sel"));
   split(2004, marked, 1, TILE_HEIGHT, {{"Activations", rows_read}}, covered());
   rule(2005, marked, ALWAYS, Op("ConvLayer_valid", layer_operands));
 }

@@ -355,7 +355,7 @@ void dilated_layers() {
              Op("DepthwiseConvLayer_valid", apart_images, "Weights", "Stride", "Bias", "Scale"));
   Tree const together =
       shaped(gen_Shape(images, out_h * dh, out_w * dw, depth), Op("BatchToSpace", results, "Dilation"));
-  rule(2001, dilated, sound && strides_are(1) && (dh == 2 || dw == 2) && DTYPE("Activations") != Float16,
+  rule(2001, dilated, sound && strides_are(1) && (dh == 2 || dw == 2),
        Op("AlignedSlice", together, gen_Shape(0, 0, 0, 0)));
   rule(2001, dilated, dh == 1 && dw == 1, Op("DepthwiseConvLayer_valid", layer_operands));
 }
