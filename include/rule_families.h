@@ -24,8 +24,8 @@ struct Cut {
   Cut(char const* tag, Tree t) : operand(tag), piece(t) {}
 };
 
-// The op in pieces of at most `size` along an axis, where it is longer. Those of its operands that are ops
-// themselves have a tag, by LET. The pieces have the name of the op, unless they are given another.
+// The op in pieces of at most `size` along an axis, where it is longer; from priority 2000 on, floats stay
+// whole. Operands that are ops have a tag, by LET. Pieces have the op's name, unless they are given another.
 void split(int priority, Tree op, int axis, Size size, std::vector<Cut> cuts, Cond when = ALWAYS,
            std::string_view name_of_pieces = {});
 
