@@ -358,6 +358,18 @@ size_t convolutions(bool ranges_differ) {
   });
 }
 
+// Each in an encoding of its own, and in bands of rows.
+TEST(KeptNumbers, ResizesInARowAreMadeOnce) {
+  Client n;
+  uint32_t x = n.input({1, 300, 16, 3}, DType::QUint8, {1, 0});
+  for (uint32_t i = 1; i <= 5; ++i)
+    x = n.node("TKA_ResizeNearestNeighbor", {x, n.integer(0), n.integer(0)}, {1, 300 + 10 * i, 16, 3},
+               DType::QUint8, {1 + 0.1f * float(i), 0});
+  n.output({x});
+  ASSERT_EQ(n.prepare(), 0);
+  EXPECT_LT(n.graph().run_list.size(), 1500);
+}
+
 TEST(KeptNumbers, ALayerRunsOnceHoweverManyReadIt) {
   size_t const with_one_range = convolutions(false);
   EXPECT_GE(with_one_range, 24);

@@ -126,15 +126,16 @@ class RandomNetwork {
     float low, high;
   };
   Clamp any_clamp() {
-    switch (below(5)) {
+    float const low = -float(below(30)) / 4, high = float(1 + below(30)) / 4;
+    switch (below(8)) {
       case 0:
         return {"TKA_Relu6", {}, 0, 6};
       case 1:
         return {"TKA_Relu1", {}, -1, 1};
-      case 2: {
-        float const low = -float(below(30)) / 4, high = float(1 + below(30)) / 4;
+      case 2:
+        return {"ReluX", {n_.client.scalar(high)}, 0, high};
+      case 3:
         return {"TKA_ReluMinMax", {n_.client.scalar(low), n_.client.scalar(high)}, low, high};
-      }
       default:
         return {"TKA_Relu", {}, 0, INFINITY};
     }
@@ -213,7 +214,7 @@ class RandomNetwork {
       case 4: {
         std::vector<float> all;
         for (uint32_t const extent : x.node.size) all.insert(all.end(), {0, float(extent), 1});
-        return kept("TKA_StridedSlice", {integers({1, 1, 4, 3}, all)});
+        return kept(one_of({"TKA_StridedSlice", "TKA_Crop"}), {integers({1, 1, 4, 3}, all)});
       }
       case 5:
         return kept("TKA_Pad", {n_.client.integer(0), integers({1, 1, 4, 2}, std::vector<float>(8)),
@@ -335,7 +336,10 @@ class RandomNetwork {
     uint32_t const inputs = depth / groups, outputs = one_of({1u, 3u, 16u, 33u}), channels = groups * outputs;
     coords const size = {b, v.count(h), u.count(w), channels}, filter = {v.size, u.size, inputs, channels};
     if (channels > 130 || elements(size) > 60'000) return {};
-    Node weights = {0, filter, {DType::QUint8, {1 / 64.0f, 128}}, {}};
+    bool const by_channel = is_quantized(x.node.format.type) && below(3) == 0;  // with a scale for each
+    constexpr float step = 1 / 64.0f;
+    Node weights = {
+        0, filter, by_channel ? Format{DType::QInt8, {step, 0}} : Format{DType::QUint8, {step, 128}}, {}};
     Pairs const pairs = half_differences(weights, elements(filter) / channels, channels);
     auto const element = [&, h = h, w = w](coords c, uint32_t tap) {  // row, column and channel in one
       uint32_t const row = c[1] * v.stride + tap / inputs / u.size * v.gap - v.before,
@@ -343,11 +347,16 @@ class RandomNetwork {
       return row < h && column < w ? x.node.at({c[0], row, column, c[3] / outputs * inputs + tap % inputs})
                                    : 0;
     };
-    Node const bias = n_.constant({{1, 1, 1, channels}, wide_codes, -1, 1});
-    Node const y = make("TKA_Conv2d",
-                        {x.node.id, n_.constant(weights).id, bias.id, pair(v.stride, u.stride), pads(v, u),
-                         n_.client.integer(int(groups)), pair(v.gap, u.gap)},
-                        size, x.node.format.type, [&](coords c) {
+    float const unit = by_channel ? x.node.format.codes.scale * step : 1;  // of the bias
+    Node bias =
+        n_.constant({{1, 1, 1, channels}, by_channel ? test::integers : wide_codes, -1 / unit, 1 / unit});
+    for (float& v : bias.values) v *= unit;
+    std::vector<uint32_t> operands = {
+        x.node.id,  n_.constant(weights).id,        bias.id,           pair(v.stride, u.stride),
+        pads(v, u), n_.client.integer(int(groups)), pair(v.gap, u.gap)};
+    if (by_channel) operands.push_back(n_.constant({{1, 1, 1, channels}, floats, step, step}).id);
+    Node const y = make(by_channel ? "TKA_Conv2d_w_scale" : "TKA_Conv2d", operands, size, x.node.format.type,
+                        [&](coords c) {
                           auto const& [plus, minus] = pairs[c[3]];
                           return (element(c, plus) - element(c, minus)) / 2 + bias.values[c[3]];
                         });
@@ -821,7 +830,12 @@ class RandomNetwork {
     };
     auto const& [op, holds] =
         one_of<Kind>({{"TKA_ElementWiseLess", [](float a, float b) { return a < b; }},
+                      {"TKA_ElementWiseLessEqual", [](float a, float b) { return a <= b; }},
+                      {"TKA_ElementWiseGreater", [](float a, float b) { return a > b; }},
                       {"TKA_ElementWiseGreaterEqual", [](float a, float b) { return a >= b; }},
+                      {"TKA_ElementWiseNotEqual", [](float a, float b) { return a != b; }},
+                      {"LogicalAnd", [](float a, float b) { return a != 0 && b != 0; }},
+                      {"LogicalOr", [](float a, float b) { return a != 0 || b != 0; }},
                       {"TKA_ElementWiseEqual", [](float a, float b) { return a == b; }}});
     return Result{make(op, {x.node.id, other.node.id}, x.node.size,
                        one_of({DType::QUint8, DType::QUInt16, DType::Float32, DType::Float16}),
@@ -877,9 +891,9 @@ TEST(NetworksThreaded, OfEveryOpBehindEveryOtherAreRight) {
   for (Format const& format : {bytes, words})
     for (auto const first : RandomNetwork::steps())
       for (auto const second : RandomNetwork::steps())
-        for (int attempts = 10; attempts > 0 && !HasFailure(); --attempts) {
+        for (int attempts = 10, wanted = 3; attempts > 0 && wanted > 0 && !HasFailure(); --attempts) {
           SCOPED_TRACE("seed " + std::to_string(++seed));
-          if (RandomNetwork(seed, format).expect_pair(first, second)) break;
+          wanted -= RandomNetwork(seed, format).expect_pair(first, second);
         }
 }
 
