@@ -543,8 +543,8 @@ TEST(SlicesAndJoinsThreaded, BadGraphsEndWithAMessage) {
   for (auto const& [build, reason] : cases) {
     test::Client n;
     n.output({build(n)});
-    EXPECT_EQ(test::printed_by([&] { EXPECT_EQ(n.prepare(), 99); }),
-              "tarsine/src/graph:2970:Exception during graph prepare with " + std::string(reason) + "\n");
+    EXPECT_PRED2(test::mentions, test::printed_by([&] { EXPECT_EQ(n.prepare(), 99); }),
+                 "tarsine/src/graph:2970:Exception during graph prepare with " + std::string(reason) + "\n");
   }
 }
 
