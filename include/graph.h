@@ -79,6 +79,9 @@ class Graph final : public TarsineNNGraph, public GraphResources, public Definit
 
   // ---- Ops
 
+  // What the client's nodes were, for messages: rewriting forgets it.
+  std::map<uint32_t, pelk::string_tag_t> client_ops;
+
   IdMap<OpPtr> op_map;          // all, by node id
   std::vector<Op*> run_list;    // in the order in which they run
   std::vector<Op*> first_list;  // of a graph that was read: those that do not run

@@ -1,10 +1,16 @@
-// The settings of a graph. They have names and take text, and there is no other configuration.
+// The settings of a graph. They have names and take text, and there is no other configuration:
+//
+//   graph->options.set_option("graphviz_after", "after.dot");   before prepare()
+//
+// The defaults are meant to stay: those of the first two groups tell you something, those of the others trade
+// the time of a preparation for that of its runs, or serve experiments.
 #pragma once
 #include <cstdint>
 #include <string>
 
 struct GraphOptions {
-  // What the level O decides where it is left open: see resolve_level_defaults.
+  // How much a preparation tries: 0 is quick, 2 finds the fastest order. It decides the others where they are
+  // left open: see resolve_level_defaults.
   int32_t O = 2;
   std::string initial_sequencer;
   std::string df_subsequencer;
@@ -12,24 +18,25 @@ struct GraphOptions {
   uint32_t combined_df_stcut_flow = ~0u;
   uint32_t sched_perf_range_limit = ~0u;
 
-  // Debugging.
-  bool op_debug = false;
-  std::string op_debug_dumpdir;
-  bool quantize_graph = false;
-  bool skip_optimize = false;
-  bool graphviz_const = false;
-  std::string graphviz_before;
-  std::string graphviz_after;
-  std::string python_out;
-  bool python_detail = false;
+  // Looking inside. File names: "--" is standard output.
+  std::string graphviz_before;             // a picture of the network as the client gave it: dot -Tsvg
+  std::string graphviz_after;              // ... and after rewriting
+  bool graphviz_const = false;             // with the constants
+  std::string graph_by_dependency_pprint;  // both as text, into files whose names begin so
+  std::string python_out;                  // the network after each step, as Python data
+  bool python_detail = false;              // ... with the ops and their tensors
+  bool op_debug = false;                   // each run writes the outputs of every op,
+  std::string op_debug_dumpdir;            // here
+  bool nn_debug_graphs = false;            // the phases of the rewriting, in one file
+  std::string nn_debug_tensors;            // and the outputs of which ops: see NnDebugDumper
+  bool collect_timing = false;  // Graph::phases then tells how long each step of the preparation took
+  bool skip_optimize = false;   // no rewriting, for graphs that are made of the library's own ops
+  bool quantize_graph = false;  // not used, like the next two
   std::string serialize_out;
   std::string serialize_in;
-  bool nn_debug_graphs = false;
-  std::string nn_debug_tensors;  // of which ops: see NnDebugDumper
-  std::string graph_by_dependency_pprint;
-  bool collect_timing = false;
 
-  // Rewriting and execution.
+  // Rewriting and execution. vtcm_mb is the fast memory that the network may take, in MB: a stored network
+  // wants as much wherever it runs.
   uint32_t init_cache_clean = 0;
   bool fold_relu_flag = true;
   bool kro_short_conv_flag = true;
@@ -42,7 +49,8 @@ struct GraphOptions {
   bool vtcm_useall = true;
   uint32_t largest_memory_alloc_size = 1073741824;
 
-  // The cut scheduler. Lists hold a value for each iteration, separated by commas.
+  // The cut scheduler, where initial_sequencer is "stcut": how long it looks for an order that needs little
+  // fast memory. Lists hold a value for each iteration, separated by commas.
   uint32_t sched_regions = 200;
   uint32_t sched_timeout = 1200000;
   uint32_t sched_full_retries = 3;
@@ -67,7 +75,8 @@ struct GraphOptions {
   std::string sched_hint_depthwise_list;
   std::string sched_random_pick_ratio64_list;
 
-  // The dynamic-programming sequencer.
+  // The dynamic-programming sequencer, where it is "df": how ops are grouped, and how much of the fast memory
+  // an order may fill. df_debug writes tables of that.
   std::string df_spill_mode = "spill_furthest";
   std::string df_group_break_mode = "noast_yesbrk";
   bool df_ddr_group_break = true;
@@ -99,7 +108,7 @@ struct GraphOptions {
   uint32_t df_max_greedy_perturb = 0;
   uint32_t seq_select_confidence_threshold = 0;
 
-  // Memory planning and what follows.
+  // Memory planning, and what follows it.
   bool allocator_bestfit = true;
   double allocator_lifetime_extension_tcm_threshold = 3.0;
   bool remove_null_exec = true;

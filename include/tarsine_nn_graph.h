@@ -44,6 +44,8 @@ class TarsineNNGraph {
   virtual GraphStatus append_node(std::string const& op, uint32_t node, std::span<InputDef const> inputs,
                                   std::span<OutputDef const> outputs) = 0;
   virtual GraphStatus append_const_node(uint32_t node, OutputDef const&, void const* data, size_t bytes) = 0;
+  // Whether there is an op of this full name, "k::Relu6", say. That is what runs after rewriting: the names
+  // in docs/ops.md that begin with "TKA_" are not among them.
   virtual bool is_opname_registered(std::string const&) = 0;
   virtual GraphStatus fixup_axis_const_node(uint32_t axis_node, uint32_t new_node, uint32_t backfill) = 0;
   virtual GraphStatus fixup_batch_axis(uint32_t node, uint32_t batch_axis) = 0;

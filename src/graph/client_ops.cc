@@ -384,6 +384,8 @@ ClientNode::ClientNode(constraint_lib::Constraint const& c, OpDef const& def, Cl
   bool const open = std::ranges::count(operands_, true, &Operand::repeated) > 0;
   if (inputs() < needed || (inputs() > operands_.size() && !open))
     refuse("%zu operands, takes %zu: %s", inputs(), needed, op.operands.data());
+  if (uint32_t const rank = misfit.empty() ? c.outdef(def.inputs[0]).rank : 0; rank != 0 && rank != 4)
+    refuse("%s has %u extents, not 4", operands_[0].name.c_str(), rank);
   if (misfit.empty()) check_types(op.types);
   bool known = misfit.empty() && def_.has_output() && def_.output.dtype != Multi;
   for (Operand const& x : operands_)
@@ -421,6 +423,7 @@ OpRef find_misfit(Graph& g) {
   for (auto const& [id, entry] : g.opdefs) {
     OpDef const* const def = entry.def.get();
     if (!def || def->has(opdef_flag_out) || def->has(opdef_flag_constbase)) continue;
+    g.client_ops.emplace_hint(g.client_ops.end(), uint32_t(id), def->name);
     auto const op = by_name().find(def->name);
     if (op == by_name().end()) {
       if (!is_known(def->name)) log_line("%s: no op of this name", client_name(g, def->id).c_str());
@@ -436,11 +439,9 @@ OpRef find_misfit(Graph& g) {
 
 std::string client_name(Graph const& g, OpRef made) {
   uint32_t const node = uint32_t(made.id);
+  auto const op = g.client_ops.find(node);
   std::string const name = "node " + std::to_string(node);
-  for (uint64_t const kind : {uint64_t(0), OpRef::multi_output})
-    if (OpDef const* const def = g.find(OpRef::output(kind, node)); def && !def->has(opdef_flag_out))
-      return name + " (" + std::string(without_package(def->name)) + ")";
-  return name;
+  return op == g.client_ops.end() ? name : name + " (" + std::string(without_package(op->second)) + ")";
 }
 
 std::string why_there_is_no_op(Graph const& g, OpDef const& def) {

@@ -81,6 +81,11 @@ TEST(ClientOps, MistakesAreToldBeforeAnythingRuns) {
          return n.node("TKA_Reshape", {n.x()}, {1, 1, 1, 255});
        },
        " (TKA_Reshape): the output has elements 255, x has 256"},
+      {[](auto& n) {
+         OutputDef const row = {2, QUint8, {1, 16}, 0, 1};
+         return n.nodes("TKA_Relu", n.nodes("Input", {}, {row}), {row})[0];
+       },
+       " (TKA_Relu): x has 2 extents, not 4"},
       {[](auto& n) { return n.node("TKA_Softmax", {n.x()}); },
        " (TKA_Softmax): 1 operands, takes 2: x, beta f1"},
       {[](auto& n) {
@@ -90,7 +95,7 @@ TEST(ClientOps, MistakesAreToldBeforeAnythingRuns) {
       {[](auto& n) {
          return n.node("TKA_Gelu", {n.x()}, {1, 8, 8, 4}, Float32);
        },
-       ": no gelu(QUint8) -> Float32"},
+       " (TKA_Gelu): no gelu(QUint8) -> Float32"},
       {[](auto& n) { return n.node("TKA_Sigmoid", {n.x()}); }, " (TKA_Sigmoid): no op of this name"},
       {[](auto& n) {
          return n.node("TKA_Concat", {n.x(), n.integer(-1)});
