@@ -213,8 +213,12 @@ class Graph final : public TarsineNNGraph, public GraphResources, public Definit
 std::pair<uint32_t, std::string> pickle_header_info(void const* buffer, size_t bytes);
 
 namespace pelk {
-inline bool tensor_wide_crouton_disabled(Graph const& g) { return g.options.disable_wide_croutons; }
-inline bool tensor_tall_crouton_disabled(Graph const& g) { return g.options.disable_tall_croutons; }
+inline bool tensor_wide_crouton_disabled(Graph const& g) {
+  return g.options.disable_wide_croutons.value_or(true);
+}
+inline bool tensor_tall_crouton_disabled(Graph const& g) {
+  return g.options.disable_tall_croutons.value_or(false);
+}
 
 // One graph runs or is prepared at a time.
 nn_mutex& execution_mutex();

@@ -6,6 +6,7 @@
 // the time of a preparation for that of its runs, or serve experiments.
 #pragma once
 #include <cstdint>
+#include <optional>
 #include <string>
 
 struct GraphOptions {
@@ -41,8 +42,8 @@ struct GraphOptions {
   bool fold_relu_flag = true;
   bool kro_short_conv_flag = true;
   bool perf_hysteresis = true;
-  bool disable_wide_croutons = true;
-  bool disable_tall_croutons = false;
+  // Where both are left open, the preparation chooses the blocks that suit the graph's images.
+  std::optional<bool> disable_wide_croutons, disable_tall_croutons;
   uint32_t tile_height = 8;
   uint32_t execution_priority = 192;
   uint32_t vtcm_mb = 4;

@@ -7,7 +7,8 @@
 namespace {
 
 using Field = std::variant<int32_t GraphOptions::*, uint32_t GraphOptions::*, bool GraphOptions::*,
-                           double GraphOptions::*, std::string GraphOptions::*>;
+                           double GraphOptions::*, std::string GraphOptions::*,
+                           std::optional<bool> GraphOptions::*>;
 struct Option {
   std::string_view name;
   Field field;
@@ -106,6 +107,7 @@ Option const all_options[] = {
 };
 
 void assign(bool& to, char const* text) { to = std::strtoull(text, nullptr, 0) != 0; }
+void assign(std::optional<bool>& to, char const* text) { assign(to.emplace(), text); }
 void assign(double& to, char const* text) { to = std::strtod(text, nullptr); }
 void assign(std::string& to, char const* text) { to = text; }
 template <class I> void assign(I& to, char const* text) { to = I(std::strtoull(text, nullptr, 0)); }

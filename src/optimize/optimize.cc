@@ -18,8 +18,8 @@ unsigned get_backend_features() { return backend_features; }
 optim_config::optim_config(Graph const& g)
     : vtcm_size(g.vtcm.size),
       tile_height(g.options.tile_height != 0 ? g.options.tile_height : GraphOptions().tile_height),
-      disable_wide_croutons(g.options.disable_wide_croutons),
-      disable_tall_croutons(g.options.disable_tall_croutons),
+      disable_wide_croutons(pelk::tensor_wide_crouton_disabled(g)),
+      disable_tall_croutons(pelk::tensor_tall_crouton_disabled(g)),
       fold_relu_flag(g.options.fold_relu_flag),
       kro_short_conv_flag(g.options.kro_short_conv_flag),
       relaxed_precision_flag(g.options.relaxed_precision_flag) {}
