@@ -145,8 +145,14 @@ void products_of_tensors() {
 
   Tree const product = Op("Batch_MatMul.A", "A", "B", "adj_B"),
              by_constant = Op("Batch_MatMul.A", "A", constant("B"), "adj_B");
-  Tree const a = through("ForceFormat_Flat", "A"), b = through("ForceFormat_Flat", "B");
-  Cond const codes = has_unsigned_codes("*") && DTYPE("A") == DTYPE("*") && DTYPE("B") == DTYPE("*"),
+  // Both become flat, in the type of the result: bytes are words, too.
+  auto const operand = [](char const* x) {
+    Tree const words = Op("ForceFormat_Flat", Op("Requantize", x));
+    return SELECT(DTYPE(x) == DTYPE("*"), through("ForceFormat_Flat", x),
+                  shaped(x, encoded(QUInt16, 256 * ZERO_OFFSET(x), STEPSIZE(x) / 256.0f, words)));
+  };
+  auto const suits = [](char const* x) { return DTYPE(x) == DTYPE("*") || DTYPE(x) == QUint8; };
+  Cond const codes = has_unsigned_codes("*") && suits("A") && suits("B"),
              one_for_all = DIM("B", 0) == 1 && DIM("B", 1) == 1;
   for (int const adjoint : {0, 1}) {
     Cond const is_meant = CONST_INT("adj_B", 0) == adjoint;
@@ -154,7 +160,8 @@ void products_of_tensors() {
     Tree const no_bias = shaped(gen_Shape(1, 1, 1, outputs),
                                 encoded(QInt32, 0, 1.0f, Op("Nop", gen_ConstArr_i32(0, outputs))));
     rule(501, product, is_meant, Op("Batch_MatMul", "A", adjoint ? transposed("B") : Tree("B")));
-    rule(501, product, is_meant && codes, Op(adjoint ? "Batch_MatMul_adj_B" : "Batch_MatMul", a, b));
+    rule(501, product, is_meant && codes,
+         Op(adjoint ? "Batch_MatMul_adj_B" : "Batch_MatMul", operand("A"), operand("B")));
     rule(501, by_constant, is_meant && one_for_all && DTYPE("B") != QUInt16,
          Op("TKA_FullyConnected", "A", adjoint ? Tree("B") : transposed("B"), no_bias));
   }

@@ -162,6 +162,26 @@ TEST(LayoutsAndMoves, OpsThatHardlyFitIntoVtcmCanBePrepared) {
   }
 }
 
+// A client that names one option has chosen.
+TEST(LayoutsAndMoves, LongRowsGetWideCroutons) {
+  using Options = std::vector<std::pair<char const*, char const*>>;
+  struct {
+    coords size;
+    Options options;
+    bool wide;
+  } const cases[] = {{{1, 1, 100, 32}, {}, true},
+                     {{1, 3, 100, 32}, {}, false},
+                     {{1, 1, 100, 32}, {{"disable_tall_croutons", "0"}}, false},
+                     {{1, 1, 100, 32}, {{"disable_wide_croutons", "1"}}, false}};
+  for (auto const& [size, options, wide] : cases) {
+    test::Client n(options);
+    n.output({n.node("Nop", {n.input(size, DType::QUint8)}, size, DType::QUint8)});
+    EXPECT_EQ(n.prepare(), 0);
+    EXPECT_EQ(pelk::tensor_tall_crouton_disabled(n.graph()), wide);
+    EXPECT_EQ(pelk::tensor_wide_crouton_disabled(n.graph()), !wide);
+  }
+}
+
 // A stored graph may pair any two tensors.
 TEST(LayoutsAndMoves, AnOutputThatIsTooSmallIsRefused) {
   for (char const* const name : {to_croutons, into, "flat_to_vtcm", "ConvLayer.opt.weights_to_vtcm"}) {

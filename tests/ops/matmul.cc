@@ -103,6 +103,10 @@ TEST(MatrixProducts, OfTwoTensorsAreRightEverywhere) {
           c.details.tolerance = std::max(tolerance, 24.0f * (in.type == DType::QUInt16));  // a layer
           expect_right_everywhere(c);
         }
+  OpCase of_words_and_bytes = product({1, 2, 9, 20}, 16, finer_words, long_sums, false, true);
+  of_words_and_bytes.operands[1] = data({1, 2, 20, 16}, finer_bytes, -2, 2);
+  of_words_and_bytes.details.tolerance = 1;
+  expect_right_everywhere(of_words_and_bytes);
   OpCase in_sums = product({1, 2, 22, 298}, 8, bytes, sums, false, true);
   in_sums.details = {.tolerance = 1, .options = {{"kro_short_conv_flag", "0"}}};
   expect_right_everywhere(in_sums);
