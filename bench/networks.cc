@@ -1,5 +1,6 @@
 // Whole networks of 8 bits and of floats, as a client runs them, beside the time that oneDNN takes for their
-// convolutions alone, on one core. Both take turns, and the counters are medians of milliseconds.
+// convolutions and dense layers alone, on one core. Both take turns, and the counters are medians of
+// milliseconds.
 //
 // Without vector threads the processor time of this thread counts. The second argument is their number; with
 // any, it is the time that passes.
@@ -20,6 +21,11 @@ namespace {
 
 struct Image {
   uint32_t id, side, depth;
+};
+
+// The pixels of a single row: words of a text, or samples of a sound.
+struct Row {
+  uint32_t id, length, depth;
 };
 
 // Its weights are random. All codes have one encoding, in which negative results are cut off; of floats,
@@ -62,6 +68,54 @@ class Network {
   }
   Image mean(Image const& in) {
     return made("TKA_ReduceMean", {in.id, integers({1, 1, 1, 2}, {1, 2}), client.integer(1)}, 1, in.depth);
+  }
+
+  Row row(uint32_t length, uint32_t depth) {
+    return {client.input({1, 1, length, depth}, type_), length, depth};
+  }
+  Row like(Row const& x, char const* op, std::vector<uint32_t> const& operands) {
+    return {client.node(op, operands, {1, 1, x.length, x.depth}, type_), x.length, x.depth};
+  }
+  Row dense(Row const& in, uint32_t depth) {
+    theirs.emplace_back(test::convolution{1, in.length, in.depth, depth, 1, 1},
+                        std::array<int64_t, 2>{1, in.length}, std::array<int64_t, 2>{}, floats());
+    return like({0, in.length, depth}, "TKA_FullyConnected",
+                {in.id, weights({1, 1, depth, in.depth}, in.depth), bias(depth)});
+  }
+  // Three taps, so far apart, with padding in front and behind.
+  Row dilated(Row const& in, uint32_t gap) {
+    test::convolution c = {1, in.length, in.depth, in.depth, 1, 3};
+    c.column_dilation = gap;
+    theirs.emplace_back(c, std::array<int64_t, 2>{1, in.length}, std::array<int64_t, 2>{0, gap}, floats());
+    return like(in, "TKA_Conv2d",
+                {in.id, weights({1, 3, in.depth, in.depth}, 3 * in.depth), bias(in.depth), pair(1, 1),
+                 integers({1, 1, 2, 2}, {0, 0, gap, gap}), client.integer(1), pair(1, gap)});
+  }
+  // Each word looks at all others, in several ways at once.
+  Row attention(Row const& in, uint32_t heads) {
+    uint32_t const each = in.depth / heads;
+    coords const apart = {1, heads, in.length, each};
+    uint32_t const order = integers({1, 1, 1, 4}, {0, 2, 1, 3}), no = client.integer(0),
+                   yes = client.integer(1);
+    auto const part = [&] {
+      uint32_t const all =
+          client.node("TKA_Reshape", {dense(in, in.depth).id}, {1, in.length, heads, each}, type_);
+      return client.node("Transpose", {all, order}, apart, type_);
+    };
+    coords const pairs = {1, heads, in.length, in.length};
+    uint32_t const query = part(), key = part(), value = part();
+    uint32_t const scores = client.node("TKA_MatMul", {query, key, no, yes}, pairs, type_);
+    uint32_t const shares =
+        client.node("TKA_Softmax", {scores, client.scalar(0.1f)}, pairs, type_, {1 / 256.0f, 0});
+    uint32_t const seen = client.node("TKA_MatMul", {shares, value, no, no}, apart, type_);
+    uint32_t const joined = client.node("Transpose", {seen, order}, {1, in.length, heads, each}, type_);
+    return dense(like(in, "TKA_Reshape", {joined}), in.depth);
+  }
+  Row norm(Row const& x) {
+    auto const number = [&](float v) {
+      return client.constant(client.def({1, 1, 1, 1}, DType::Float32), std::vector{v});
+    };
+    return like(x, "Normalization", {x.id, integers({1, 1, 1, 1}, {3}), number(1), number(0), number(1e-5f)});
   }
 
   test::Client client;
@@ -139,6 +193,26 @@ void mobilenet_v2(Network& n) {
   n.client.output({n.convolution(n.mean(n.convolution(x, 1280, 1)), 1000, 1).id});
 }
 
+void transformer(Network& n) {
+  Row x = n.row(128, 512);
+  for (int i = 0; i < 4; ++i) {
+    Row const y = n.attention(x, 8);
+    x = n.norm(n.like(x, "TKA_ElementWiseAdd", {x.id, y.id}));
+    Row const wide = n.dense(x, 4 * x.depth), z = n.dense(n.like(wide, "TKA_Relu", {wide.id}), x.depth);
+    x = n.norm(n.like(x, "TKA_ElementWiseAdd", {x.id, z.id}));
+  }
+  n.client.output({x.id});
+}
+
+void sound(Network& n) {
+  Row x = n.row(16000, 32);
+  for (uint32_t gap = 1; gap < 1024; gap *= 2) {
+    Row const heard = n.dilated(x, gap), y = n.like(heard, "TKA_Relu", {heard.id});
+    x = n.like(x, "TKA_ElementWiseAdd", {x.id, n.dense(y, x.depth).id});
+  }
+  n.client.output({x.id});
+}
+
 double seconds_now() {
   return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
 }
@@ -185,6 +259,8 @@ void beside_onednn(benchmark::State& state, void (*build)(Network&), DType type)
 }
 BENCHMARK_CAPTURE(beside_onednn, resnet50, resnet50, DType::QUint8)->Arg(0)->Arg(4)->MinTime(3);
 BENCHMARK_CAPTURE(beside_onednn, mobilenet_v2, mobilenet_v2, DType::QUint8)->Arg(0)->Arg(4)->MinTime(3);
+BENCHMARK_CAPTURE(beside_onednn, transformer, transformer, DType::QUint8)->Arg(0)->MinTime(3);
+BENCHMARK_CAPTURE(beside_onednn, sound, sound, DType::QUint8)->Arg(0)->MinTime(3);
 BENCHMARK_CAPTURE(beside_onednn, resnet50_floats, resnet50, DType::Float32)->Arg(0)->MinTime(3);
 BENCHMARK_CAPTURE(beside_onednn, mobilenet_v2_floats, mobilenet_v2, DType::Float32)->Arg(0)->MinTime(3);
 

@@ -1,6 +1,7 @@
 // oneDNN's convolutions of 8 bits or of floats, on one core, and the clock to compare them by.
 #pragma once
 #include <algorithm>
+#include <array>
 #include <ctime>
 #include <dnnl.hpp>
 #include <functional>
@@ -11,18 +12,22 @@
 class OneDnn {
  public:
   // On square images, with the same padding on all sides.
-  OneDnn(test::convolution const& c, int64_t size, int64_t padding, bool floats = false) {
+  OneDnn(test::convolution const& c, int64_t size, int64_t padding, bool floats = false)
+      : OneDnn(c, {size, size}, {padding, padding}, floats) {}
+  // Rows come before columns; `padding` is that before the first of them.
+  OneDnn(test::convolution const& c, std::array<int64_t, 2> size, std::array<int64_t, 2> padding,
+         bool floats) {
     using namespace dnnl;
     using type = memory::data_type;
     auto const type_of = [&](type of_codes) { return floats ? type::f32 : of_codes; };
     auto const any = [](memory::dims size, type t) { return memory::desc(size, t, memory::format_tag::any); };
     int64_t const row_span = int64_t(c.rows - 1) * c.row_dilation + 1,
                   column_span = int64_t(c.columns - 1) * c.column_dilation + 1;
-    auto const after = [&](uint32_t extent, int64_t span) {
-      return std::max<int64_t>((int64_t(extent) - 1) * c.stride + span - size - padding, 0);
+    auto const after = [&](int axis, uint32_t extent, int64_t span) {
+      return std::max<int64_t>((int64_t(extent) - 1) * c.stride + span - size[axis] - padding[axis], 0);
     };
-    memory::dims const stride = {c.stride, c.stride}, before = {padding, padding},
-                       behind = {after(c.height, row_span), after(c.width, column_span)},
+    memory::dims const stride = {c.stride, c.stride}, before = {padding[0], padding[1]},
+                       behind = {after(0, c.height, row_span), after(1, c.width, column_span)},
                        gaps = {c.row_dilation - 1, c.column_dilation - 1};
     memory::dims weights = {c.out_depth, c.in_depth, c.rows, c.columns};
     if (c.depthwise) weights = {c.out_depth, 1, 1, c.rows, c.columns};
@@ -30,7 +35,7 @@ class OneDnn {
     if (!floats) scales.set_output_scales(1 << 1, std::vector<float>(c.out_depth, 0.001f));
     convolution_forward::primitive_desc const chosen(
         {prop_kind::forward_inference, algorithm::convolution_direct,
-         any({1, c.depthwise ? c.out_depth : c.in_depth, size, size}, type_of(type::u8)),
+         any({1, c.depthwise ? c.out_depth : c.in_depth, size[0], size[1]}, type_of(type::u8)),
          any(weights, type_of(type::s8)), any({c.out_depth}, type_of(type::s32)),
          any({1, c.out_depth, c.height, c.width}, type_of(type::u8)), stride, gaps, before, behind},
         scales, engine_);
