@@ -326,7 +326,8 @@ class RandomLayer {
   Taps taps_along(uint32_t extent, uint32_t stride) {
     Taps t = {one_of({1u, 1u, 3u, 3u, 3u, 5u, 7u, 9u, 16u, 31u}), stride};
     if (below(3) == 0) t.gap = one_of({2u, 3u, 6u, 12u, 24u});
-    if (below(2)) t = around(t.size, stride, t.gap);
+    // An image that is mostly padding only takes memory.
+    if (below(2) && t.reach() <= 2 * extent) t = around(t.size, stride, t.gap);
     while (extent + 2 * t.pad < t.reach()) --(t.gap > 1 ? t.gap : t.size);
     return t;
   }
