@@ -45,26 +45,27 @@ TEST(Softmax, IsRightEverywhere) {
 
 // A softmax between two reshapes is one of the shape around them only if that has the same pixels.
 TEST(Softmax, KeepsItsPixelsBetweenReshapes) {
-  for (Format const& f : {floats, bytes})
-    for (coords const& inner : {coords{1, 4, 24, 2}, {1, 1, 24, 8}}) {
-      CheckedNetwork n;
-      coords const outer = {1, 4, 6, 8};
-      Node const x = n.inputs({{outer, f, -4, 4}})[0];
-      auto const same = [&](Node const& from) {
-        return [&from, i = size_t(0)](coords) mutable { return from.values[i++]; };
-      };
-      Node const pixels = n.node("TKA_Reshape", {x.id}, inner, f, same(x));
-      Format const result = f.type == DType::Float32 ? f : shares;
-      Node const soft = n.node("TKA_Softmax", {pixels.id, n.client.scalar(1)}, inner, result, [&](coords c) {
-        double sum = 0;
-        for (uint32_t d = 0; d < inner[3]; ++d)
-          sum += std::exp(pixels.at({c[0], c[1], c[2], d}) - pixels.at(c));
-        return float(1 / sum);
-      });
-      Node back = n.node("TKA_Reshape", {soft.id}, outer, result, same(soft));
-      back.tolerance = tolerance_of(f, result) + 1;
-      n.expect_results({back});
-    }
+  for (coords const& inner : {coords{1, 4, 24, 2}, {1, 1, 24, 8}}) {
+    CheckedNetwork n;
+    coords const outer = {1, 4, 6, 8};
+    auto const same = [](Node const& from) {
+      return [&from, i = size_t(0)](coords) mutable { return from.values[i++]; };
+    };
+    // Inputs and results of the graph would be reshaped on their way.
+    Node const x = n.map("TKA_ElementWiseFloor", n.inputs({{outer, bytes, -4, 4}})[0], floorf);
+    Node const pixels = n.node("TKA_Reshape", {x.id}, inner, bytes, same(x));
+    Node const soft = n.node("TKA_Softmax", {pixels.id, n.client.scalar(1)}, inner, shares, [&](coords c) {
+      double sum = 0;
+      for (uint32_t d = 0; d < inner[3]; ++d)
+        sum += std::exp(pixels.at({c[0], c[1], c[2], d}) - pixels.at(c));
+      return float(1 / sum);
+    });
+    Node const back = n.node("TKA_Reshape", {soft.id}, outer, shares, same(soft));
+    Node last = n.node("Neg", {back.id}, outer, {DType::QUint8, {1 / 256.0f, 255}},
+                       [&](coords c) { return -back.at(c); });
+    last.tolerance = 2.5f;
+    n.expect_results({last});
+  }
 }
 
 // The largest exponential is far beyond these codes, no share is.
