@@ -36,16 +36,13 @@ OpRef pad_value_to_int32(Replacement& r, OpDef const& as, OpRef in, OpRef pad) {
   return r.graph.gen_Const_int32_vec(as, std::array{int32_t(std::clamp<int64_t>(code, least, most))});
 }
 
-// Whether the image has no code for a number, but the result has one.
-Cond only_result_has_code(Real number) {
-  return [number, in = Ref("In"), out = Ref("*")](Context c) {
-    auto const has_code = [&](OutputDef const& d) {
-      auto const [least, most] = codes_of(d.dtype);
-      double const code = std::rint(number(c) / d.stepsize) + d.zero_offset;
-      return is_quantized(d.dtype) && double(least) <= code && code <= double(most);
-    };
-    OutputDef const& image = c.outdef(in(c));
-    return is_quantized(image.dtype) && !has_code(image) && has_code(c.outdef(out(c)));
+// Whether a number lies beyond the codes of x.
+Cond exceeds_codes(Real number, Ref x) {
+  return [=](Context c) {
+    OutputDef const& d = c.outdef(x(c));
+    auto const [least, most] = codes_of(d.dtype);
+    double const code = std::rint(number(c) / d.stepsize) + d.zero_offset;
+    return is_quantized(d.dtype) && (code < double(least) || code > double(most));
   };
 }
 
@@ -90,7 +87,8 @@ void lower_front_end() {
   };
   Tree const pad = Op("Pad_value", "In", "Paddings", "Value");
   rule(1000, pad, needs_code, padded("In", "In"));
-  rule(1000, pad, needs_code && only_result_has_code(CONST_FLOAT("Value", 0)),
+  // Beyond the codes of the image, the value is one of the result.
+  rule(1000, pad, needs_code && has_codes("*") && exceeds_codes(CONST_FLOAT("Value", 0), "In"),
        padded(shaped("In", Op("Requantize", "In")), "*"));
 }
 
