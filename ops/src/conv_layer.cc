@@ -158,20 +158,10 @@ template <uint32_t Stride> struct conv_params {
   }
 };
 
+// Persisted, don't change: the name. Such an op keeps nothing: how far its taps lie apart is read from
+// memory, which before a run may hold the data of another graph.
 struct dil_conv_params {
-  KroCall call;
-  kernels::dil_tap_table taps;
-  bool prepare(LayoutTensor const& out, LayoutTensor const& in, LayoutTensor const& weights,
-               LayoutTensor const& scales, Tensor const& dilation) {
-    float const rows = value(dilation), columns = value(dilation, {0, 0, 0, 1});
-    bool const sound = rows >= 0 && columns >= 0 && rows < 0x1p31f && columns < 0x1p31f;
-    return sound && call.fill(1, out, in, weights, scales, {uint32_t(rows), uint32_t(columns), &taps});
-  }
-  pelk::RunFn fill(LayoutTensor& out, LayoutTensor const& in, LayoutTensor const& weights,
-                   LayoutTensor const& scales, Tensor const& dilation) {
-    if (!prepare(out, in, weights, scales, dilation)) return nullptr;
-    return [](void const* p, Graph*) { return static_cast<dil_conv_params const*>(p)->call.run(); };
-  }
+  static pelk::RunFn fill(auto&&...) { return nullptr; }
 };
 
 template <class T, class W>
@@ -186,8 +176,13 @@ int conv_layer_quant_stride2(T& out, T const& in, W const& weights, Int32_TCM co
 template <class T>
 int conv_dilated_layer_quant(T& out, T const& in, SWeights_TCM const& weights, Int32_TCM const& scales,
                              Tensor const& dilation) {
-  dil_conv_params p;
-  return p.prepare(out, in, weights, scales, dilation) ? p.call.run() : status::error;
+  float const rows = value(dilation), columns = value(dilation, {0, 0, 0, 1});
+  bool const sound = rows >= 0 && columns >= 0 && rows < 0x1p31f && columns < 0x1p31f;
+  kernels::dil_tap_table taps;
+  KroCall call;
+  return sound && call.fill(1, out, in, weights, scales, {uint32_t(rows), uint32_t(columns), &taps})
+             ? call.run()
+             : status::error;
 }
 
 void conv_layer_ops() {

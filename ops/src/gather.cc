@@ -26,14 +26,16 @@ int gather_u8_impl(Out& out, In const& in, cls::Int32 const&, Idx const& idx, cl
   GatherParams p;
   if (empty(view_of(out))) return 0;
   if (!record(params, p) || !p.describes(out, in, idx)) return status::error;
+  // In a damaged network the output may lie over the indices: each is checked when it is used.
   std::span const indices(static_cast<int32_t const*>(idx.raw_data()), size_t(p.indices));
-  auto const exists = [end = p.in_step / p.slice](int32_t i) { return i >= 0 && i < end; };
-  if (!std::ranges::all_of(indices, exists)) return status::error;
-
+  int32_t const slices = p.in_step / p.slice;
   auto const* from = static_cast<uint8_t const*>(in.raw_data());
   auto* to = static_cast<uint8_t*>(out.raw_data());
   for (int32_t step = 0; step < p.outer_steps; ++step, from += p.in_step)
-    for (int32_t const i : indices) to = std::copy_n(from + size_t(i) * p.slice, p.slice, to);
+    for (int32_t const i : indices) {
+      if (i < 0 || i >= slices) return status::error;
+      to = std::copy_n(from + size_t(i) * p.slice, p.slice, to);
+    }
   return 0;
 }
 

@@ -9,18 +9,13 @@ int split_va_impl(T& first, Vector<T*> const& rest, Tensor const& in, Tensor con
                   Tensor const& starts) {
   std::optional<int> const along = nn_axis(value(axis));
   if (!along) return status::error;
-  auto const output = [&](uint32_t i) -> T& { return i == 0 ? first : rest[i - 1]; };
-  auto const start_of = [&](uint32_t i) {
+  for (uint32_t i = 0; i <= rest.size(); ++i) {
+    T& out = i == 0 ? first : rest[i - 1];
     coords start = {};
     start[*along] = kernels::to_uint(std::trunc(value(starts, {0, 0, 0, i})));
-    return start;
-  };
-  uint32_t const n = uint32_t(rest.size()) + 1;
-  for (uint32_t i = 0; i < n; ++i)
-    if (!contains(in, start_of(i), view_of(output(i)).size)) return status::error;
-  for (uint32_t i = 0; i < n; ++i)
-    if (int const s = assign_repeated(output(i), part(in, start_of(i), view_of(output(i)).size)); failed(s))
-      return s;
+    if (!contains(in, start, view_of(out).size)) return status::error;
+    if (int const s = assign_repeated(out, part(in, start, view_of(out).size)); failed(s)) return s;
+  }
   return 0;
 }
 

@@ -3,6 +3,7 @@
 
 #include "tests/fuzz/targets.h"
 #include "tests/support/client.h"
+#include "tests/support/ops.h"
 #include "tests/support/silence.h"
 
 namespace {
@@ -129,6 +130,77 @@ TEST(BadInputOfStoredNetworks, FastMemoryThatIsNeverWrittenTellsNothingOfOthers)
     ASSERT_EQ(other.get_status(), 0);
     ASSERT_EQ(test::Client::execute(n.graph(), {secret})[0], secret);
     EXPECT_EQ(test::Client::execute(other, {nothing})[0], nothing) << running << " ops run";
+  }
+}
+
+// An op that looks at its operands when it is read, and not when it runs, sees what others have left there.
+TEST(BadInputOfStoredNetworks, ReadingANetworkReadsNoFastMemory) {
+  using enum DType;
+  constexpr kernels::encoding e = {1, 0};
+  constexpr uint32_t depth = 32;
+  test::Client n, other;
+  n.graph().options.vtcm_mb = other.graph().options.vtcm_mb = 1;
+  auto const ints = [&](coords size, std::vector<int32_t> const& x) {
+    return n.constant(test::Client::def(size, Int32), x);
+  };
+  uint32_t const weights = n.constant(test::Client::def({3, 3, depth, depth}, QUint8, {1 / 256.0f, 0}),
+                                      std::vector<uint8_t>(9 * depth * depth, 1)),
+                 bias = n.constant(test::Client::def({1, 1, 1, depth}, QInt32, {1 / 256.0f, 0}),
+                                   std::vector<int32_t>(depth)),
+                 ones = ints({1, 1, 1, 2}, {1, 1}), twos = ints({1, 1, 1, 2}, {2, 2}),
+                 pad = ints({1, 1, 2, 2}, {0, 0, 0, 0});
+  coords const size = {1, 16, 16, depth};
+  n.output({n.node("TKA_Conv2d", {n.input(size, QUint8, e), weights, bias, ones, pad, n.integer(1), twos},
+                   {1, 12, 12, depth}, QUint8, e)});
+  ASSERT_EQ(n.prepare(), 0);
+  uint32_t damaged = 0;
+  for (Op* const op : n.graph().run_list)
+    if (std::string_view(op->true_name()).find("conv_dilated_layer_quant") != std::string::npos)
+      damaged += op->set_input(3, op->get_input_output(0, true));  // how far its taps lie apart
+  ASSERT_GT(damaged, 0);
+  Bytes const stored = n.graph().stored();
+
+  coords const all = {1, 1, 1, 1 << 20};
+  other.output({other.node(
+      "flat_from_vtcm", {other.node("flat_to_vtcm", {other.input(all, QUint8)}, all, QUint8)}, all, QUint8)});
+  Bytes image(16 * 16 * depth);
+  for (size_t i = 0; i < image.size(); ++i) image[i] = std::byte(i < 2 * depth ? 2 : i * i >> 7 & 15);
+  auto const result_beside = [&](int secret) {
+    other.run({Bytes(all[3], std::byte(secret))});
+    pelk::Deserializer d(stored.data(), stored.size());
+    Graph g(7, d, true);
+    EXPECT_EQ(g.get_status(), 0);
+    return test::Client::execute(g, {image})[0];
+  };
+  EXPECT_EQ(result_beside(1), result_beside(200));
+}
+
+// A result may lie over numbers that its op still has to read, and to find elements by.
+TEST(BadInputOfStoredNetworks, NumbersThatAnOpOverwritesLeadNowhere) {
+  test::Ops t;
+  auto const ints = [&](std::vector<int32_t> x) -> LayoutTensor* {
+    x.resize(256);  // room for the results
+    LayoutTensor& list = t.make<cls::Int32>({1, 1, 1, uint32_t(x.size())});
+    std::ranges::copy(x, static_cast<int32_t*>(list.raw_data()));
+    return &list;
+  };
+  LayoutTensor& image = t.make<cls::QuantUint8>({1, 1, 4, 64});
+  std::memset(image.raw_data(), 0x41, image.total_storage_bytes());
+  OutputDef rows = test::Ops::like(image), half = rows;
+  rows.max_sizes[2] = 16;
+  half.max_sizes[3] = 32;
+  LayoutTensor *const indices = ints({}), *const starts = ints({});
+  struct {
+    OpPtr op;
+    LayoutTensor const* numbers;
+  } const cases[] = {
+      {t.make_op("Gather", {&image, ints({2}), indices, ints({16, 64, 1, 256, 1024, 0})}, {rows}), indices},
+      {t.make_op("Split", {&image, ints({3}), starts}, {half, half}), starts}};
+  for (auto const& [op, numbers] : cases) {
+    ASSERT_TRUE(op);
+    EXPECT_EQ(t.run(*op), 0);
+    const_cast<Tensor&>(t.result(*op)).set_raw_data_despite_danger(numbers->raw_data());
+    EXPECT_NE(t.run(*op), 0);
   }
 }
 
