@@ -63,7 +63,10 @@ void write_tensors(pelk::Serializer& s, std::vector<TensorPtr> const& tensors) {
 }
 
 void read_tensors(pelk::Deserializer& d, Graph& g, std::vector<TensorPtr>& tensors) {
-  for (uint32_t n = d.simple_deserialize(); n > 0; --n) tensors.push_back(d.deserialize_tensor(g));
+  for (uint32_t n = d.simple_deserialize(); n > 0; --n) {
+    tensors.push_back(d.deserialize_tensor(g));
+    if (!view_of(*tensors.back()).order.flat()) return d.fail("graph input or output in blocks");
+  }
 }
 
 // Whether all operands have storage that can hold their elements. Only ops that leave the elements to others

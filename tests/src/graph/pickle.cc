@@ -144,6 +144,17 @@ TEST_F(Pickles, OneWithAnOperandOfAnotherClassIsRefused) {
                "op with operands of another class\n");
 }
 
+// No caller's buffer could take the place of its blocks.
+TEST_F(Pickles, OneWithAResultInBlocksIsRefused) {
+  chain(g, {"Step"});
+  ASSERT_EQ(g->prepare(), 0);
+  auto result = std::make_unique<cls::QUint8Crouton>(OutputDef{4, DType::QUint8, {1, 8, 8, 32}}, *g);
+  result->blocktab_ptr()[0] = pelk::absent_block;
+  g->output_tensors[0] = std::move(result);
+  EXPECT_PRED2(ends_with, printed_by([&] { EXPECT_EQ(read(stored_words(*g)), 0u); }),
+               "graph input or output in blocks\n");
+}
+
 TEST_F(Pickles, OnlyPreparedGraphsAreStored) {
   build();
   EXPECT_THROW(g->stored(), std::runtime_error);
