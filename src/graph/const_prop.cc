@@ -85,9 +85,8 @@ bool would_swell(Graph const& g, OpDef const& def) {
   double inputs = 0;
   for (OpRef const input : def.inputs) {
     OpDef const* const from = g.find(input);
-    bool const shape =
-        from && from->has(opdef_flag_constbase) && !from->get_tensor();  // extents, no elements
-    if (from && !shape) inputs += bytes(from->output);
+    if (!from || (from->has(opdef_flag_constbase) && !from->get_tensor())) continue;  // extents, no elements
+    inputs += bytes(from->output);
   }
   return bytes(def.output) > times * inputs;
 }

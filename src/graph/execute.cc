@@ -59,6 +59,7 @@ size_t bind(Tensor* tensor, tarsine_nn_tensordef const& buffer) {
   return need;
 }
 
+// By the names of the client's node and of the op, which only the registry knows.
 void report_failure(Graph const& g, Op const& op, GraphStatus status) {
   char const* name = "its op";
   for (pelk::string_tag_t const known : pelk::registered_op_names())

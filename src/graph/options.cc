@@ -6,9 +6,9 @@
 
 namespace {
 
-using Field = std::variant<int32_t GraphOptions::*, uint32_t GraphOptions::*, bool GraphOptions::*,
-                           double GraphOptions::*, std::string GraphOptions::*,
-                           std::optional<bool> GraphOptions::*>;
+using Field =
+    std::variant<int32_t GraphOptions::*, uint32_t GraphOptions::*, bool GraphOptions::*,
+                 double GraphOptions::*, std::string GraphOptions::*, std::optional<bool> GraphOptions::*>;
 struct Option {
   std::string_view name;
   Field field;

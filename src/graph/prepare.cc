@@ -165,7 +165,7 @@ void Preparation::choose_vtcm_size() {
 // Tall croutons hold 8 rows of 8 columns, wide ones 2 rows of 32. So where all images are long rows, as those
 // of sound are, tall ones would stay empty but for an eighth. Signed bytes have no others.
 void Preparation::choose_croutons() {
-  if (options_.disable_wide_croutons || options_.disable_tall_croutons) return;
+  if (options_.disable_wide_croutons.has_value() || options_.disable_tall_croutons.has_value()) return;
   constexpr uint32_t rows_of_wide = 2, columns_of_tall = 8;
   bool has_long_rows = false;
   for (auto const& [id, entry] : graph_.opdefs) {

@@ -99,16 +99,17 @@ class NetworkMutex {
 class NetworkMutexMap {
  public:
   template <class F> int run(uint32_t network_id, F graph) {
-    std::shared_ptr<NetworkMutex> mutex = get(network_id);
-    int const result = [&] {
-      std::lock_guard const one_run(*mutex);
-      return graph();
-    }();
-    std::lock_guard const held(lock_);
-    mutex.reset();
-    auto const at = mutexes_.find(network_id);
-    if (at != mutexes_.end() && !at->second.lasting && at->second.mutex.use_count() == 1) mutexes_.erase(at);
-    return result;
+    struct Run {
+      NetworkMutexMap& all;
+      uint32_t const network_id;
+      std::shared_ptr<NetworkMutex> mutex = all.get(network_id);
+      ~Run() {
+        mutex.reset();
+        all.remove_unless_needed(network_id);
+      }
+    } const run{*this, network_id};
+    std::lock_guard const one_run(*run.mutex);
+    return graph();
   }
   void renew(uint32_t network_id) {
     std::lock_guard const held(lock_);
@@ -125,6 +126,11 @@ class NetworkMutexMap {
     std::shared_ptr<NetworkMutex>& mutex = mutexes_[network_id].mutex;
     if (!mutex) mutex = std::make_shared<NetworkMutex>();
     return mutex;
+  }
+  void remove_unless_needed(uint32_t network_id) {
+    std::lock_guard const held(lock_);
+    auto const at = mutexes_.find(network_id);
+    if (at != mutexes_.end() && !at->second.lasting && at->second.mutex.use_count() == 1) mutexes_.erase(at);
   }
 
   struct Entry {

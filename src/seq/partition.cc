@@ -164,9 +164,8 @@ class Partition {
       change_costs(first + 1, i, n.out_bytes);       // leaves the run
       change_costs(0, last, -int64_t(n.out_bytes));  // no longer comes in
     }
-    for (auto const& [producer, edge] : n.predecessors) {
-      change_costs(last_reader_[producer->index] + 1, i,
-                   producer->out_bytes);  // comes in, unless it did before
+    for (auto const& [producer, edge] : n.predecessors) {  // comes in, unless it did before
+      change_costs(last_reader_[producer->index] + 1, i, producer->out_bytes);
       last_reader_[producer->index] = i;
     }
   }

@@ -85,8 +85,8 @@ BatchedOrder sequence_by_groups(DPOpGraph& g, SequencerOptions const& options) {
   DPGraph<DPGroupNode> const groups = build_groups(g, options, order_of);
   constexpr size_t most_in_any_order = 63;
   if (options.algorithm == Options::dp && groups.nodes().size() > most_in_any_order) {
-    Options in_one_order =
-        options;  // which also keep the ops of a group in one: so there may be other groups
+    // That keeps the ops of a group in one order too, so there may be other groups.
+    Options in_one_order = options;
     in_one_order.algorithm = Options::dp_use_heuristic;
     return sequence_by_groups(g, in_one_order);
   }

@@ -241,8 +241,7 @@ GraphStatus SpillFillPass::relieve(uint32_t step, double budget) {
   if (!plan_) return spill_until(enough, idle, step);
   auto const others = std::ranges::stable_partition(idle, [&](Idle const& i) { return is_planned(i); });
   GraphStatus const status = spill_until(enough, {idle.begin(), others.begin()}, step);
-  double const limit =
-      budget > 0 ? budget : double(tcm_size);  // 0: whatever is planned leaves, but no others
+  double const limit = budget > 0 ? budget : double(tcm_size);  // 0: what is planned leaves, but no others
   return status ? status : spill_until([&] { return double(in_use_[step]) <= limit; }, others, step);
 }
 
