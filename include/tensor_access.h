@@ -169,6 +169,13 @@ inline int32_t whole_value(Tensor const& t, coords at = {}) {
   return kernels::to_int(std::trunc(value(t, at)));
 }
 
+// A flat tensor's elements, where it has n at least, and all of its first vector; else null.
+template <class T> T* elements(Tensor const& t, uint64_t n) {
+  kernels::view const v = view_of(t);
+  bool const has_room = v.order.flat() && count(v) >= std::max<uint64_t>(n, v.size[3]);
+  return has_room ? static_cast<T*>(t.raw_data()) : nullptr;
+}
+
 // Copies a parameter constant into its struct; false where it is shorter. Its numbers are not checked.
 template <class P> bool record(Tensor const& t, P& parameters) {
   kernels::view const v = view_of(t);

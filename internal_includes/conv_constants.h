@@ -8,13 +8,6 @@ namespace conv_constants {
 inline constexpr uint32_t group = 32;
 constexpr uint32_t filled(uint32_t depth) { return uint32_t(kernels::round_up(depth, group)); }
 
-// A flat tensor's elements, where it has n at least, and all of its first vector; else null.
-template <class T> T* elements(Tensor const& t, uint64_t n) {
-  kernels::view const v = view_of(t);
-  bool const has_room = v.order.flat() && count(v) >= std::max<uint64_t>(n, v.size[3]);
-  return has_room ? static_cast<T*>(t.raw_data()) : nullptr;
-}
-
 // To the nearest, halves away from 0.
 inline int64_t nearest(float x) {
   if (!(std::abs(x) < 0x1p62f)) return std::isnan(x) ? 0 : x < 0 ? INT64_MIN / 2 : INT64_MAX / 2;

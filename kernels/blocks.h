@@ -117,6 +117,11 @@ inline view range(view const& v, int axis, uint32_t start, uint32_t count, uint3
   return part(v, first, size, step);
 }
 
+// Elements from one coordinate to the next along an axis, within a block: anywhere in a flat tensor.
+inline ptrdiff_t step_along(view const& v, int axis) {
+  return int32_t(v.every[axis]) * ptrdiff_t(v.order.step[axis]);
+}
+
 // How far a view goes on from coordinate c along an axis at a fixed distance, and that distance.
 struct stride {
   uint32_t count;
@@ -128,7 +133,7 @@ inline stride stride_from(view const& v, int axis, uint32_t c) {
   uint32_t const mixed = axis == 1 ? v.order.mixed_rows : axis == 2 ? v.order.mixed_cols : 1;
   if (v.every[axis] & (mixed - 1)) return {1, 0};  // interleaved neighbours lie at changing distances
   uint32_t const last = v.order.extent(axis) - 1, at = (v.first[axis] + c * v.every[axis]) & last;
-  ptrdiff_t const step = every * ptrdiff_t(v.order.step[axis]);
+  ptrdiff_t const step = step_along(v, axis);
   if (every == 1) return {last - at + 1, step};
   return {every > 0 ? (last - at) / every + 1 : at / (0 - v.every[axis]) + 1, step};
 }

@@ -76,7 +76,7 @@ void compute_tile(float_tile const& t, float* to, ptrdiff_t next_pixel) {
       }
     }
   if (t.scale) each_sum([&](floats& sum, int, int i) { sum *= load_part(t.scale, i); });
-  if (t.rectified)  // of the two a NaN loses, and -0 becomes +0
+  if (t.rectified)  // a NaN and -0 become +0, too
     each_sum([&](floats& sum, int, int) {
       sum = sum > 0 ? sum : floats{};
       sum = sum < t.most ? sum : floats{} + t.most;

@@ -46,8 +46,7 @@ void resize_nearest(view const& out, view const& in, resize_axis const& rows, re
 void resizebilin_special(view const& out, view const& in, resize_axis const& rows,
                          resize_axis const& columns);
 
-// Bilinear between any axes, with weights of 240 steps down the rows for codes of 8 bits, and of 15 bits for
-// those of 16. It is one code off at most there, two here.
+// Bilinear between any axes. Codes of 8 bits are one off at most, those of 16 bits two.
 void resize_bilinear(view const& out, view const& in, resize_axis const& rows, resize_axis const& columns);
 
 // Any other weights: pixel(left, right, fraction of the column), where left and right are

@@ -72,7 +72,7 @@ template <class T> class any_row {
     together_ = run.step == 1 && run.count >= count_;
     if (!together_ || !v.order.flat()) return;
     start_ = v.at<T>({c[0], c[1], 0, c[3]});
-    column_ = int32_t(v.every[2]) * ptrdiff_t(v.order.step[2]);
+    column_ = step_along(v, 2);
   }
 
   any_pixel<T> operator[](uint32_t x) const {

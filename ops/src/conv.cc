@@ -62,27 +62,26 @@ bool fits(uint64_t n, uint64_t step, uint64_t taps, uint64_t apart, uint64_t len
   return n == 0 || taps == 0 || (n - 1) * step + (taps - 1) * apart < length;
 }
 
-// Flat floats have an address and steps; other elements don't.
+// Those that the kernel reads and writes where they lie.
 bool are_flat_floats(values const& v) {
   return lie_side_by_side(v.at) && v.codes->compare_equal(pelk::plain_interface<PlainInterface<float>>);
 }
-ptrdiff_t step(values const& v, int axis) {
-  return int32_t(v.at.every[axis]) * ptrdiff_t(v.at.order.step[axis]);
-}
 
+// The loop. What the kernel cannot read or write in place goes by way of the buffers.
 template <class Form> class Convolution {
  public:
   Convolution(values const& out, values const& in, Filter const& f, Form const& form)
       : out_(out), in_(in), f_(f), form_(form) {
     tile_ = {.depthwise = f.depthwise, .scale = scale_, .rectified = f.rectified, .most = f.most};
-    if (are_open_) {
+    if (reads_in_place_) {
       tile_.columns = f.columns();
-      tile_.image = {nullptr, form.stride_w * step(in, 2), form.dilation_h * step(in, 1),
-                     form.dilation_w * step(in, 2)};
+      tile_.image = {nullptr, form.stride_w * step_along(in.at, 2), form.dilation_h * step_along(in.at, 1),
+                     form.dilation_w * step_along(in.at, 2)};
       // The cache has few places for lines that lie whole pages apart.
       constexpr int page = 4096 / sizeof(float);
       if (!f.depthwise && tile_.image.next_pixel % page == 0) most_pixels_ = std::min(most_pixels_, 7u);
-      tile_.weights = {nullptr, step(f.weights, 0), step(f.weights, 1), step(f.weights, 2)};
+      tile_.weights = {nullptr, step_along(f.weights.at, 0), step_along(f.weights.at, 1),
+                       step_along(f.weights.at, 2)};
     } else {  // there, a tile gets sums that are done, and finishes them
       tile_.start = sums_, tile_.next_start = lanes;
     }
@@ -94,7 +93,7 @@ template <class Form> class Convolution {
       start(at[3]);
       uint32_t const at_once = rows_at_once();
       for (first_row_ = 0; first_row_ == 0 || first_row_ < f_.rows(); first_row_ += at_once) {
-        if (are_open_) take_rows(at_once);
+        if (reads_in_place_) take_rows(at_once);
         for (at[0] = 0; at[0] < images; ++at[0])
           for (at[1] = 0; at[1] < rows; ++at[1]) row(at);
       }
@@ -118,8 +117,8 @@ template <class Form> class Convolution {
     return {first_output_ / of_filter * f_.rows() + fh, fw, c, first_output_ % of_filter};
   }
 
-  // Whether the kernel can read the operands where they lie: flat floats, and all that the filter sees.
-  bool are_open() const {
+  // Whether the image and the weights are flat floats, and the image has all that the filter sees.
+  bool can_read_in_place() const {
     return std::is_same_v<Form, Plain> && are_flat_floats(in_) && are_flat_floats(f_.weights) &&
            (!f_.outputs_first || f_.depthwise) &&
            fits(out_.at.size[1], form_.stride_h, f_.rows(), form_.dilation_h, in_.at.size[1]) &&
@@ -136,7 +135,7 @@ template <class Form> class Convolution {
     };
     read(f_.scale, scale_, 1);
     read(f_.bias, bias_, 0);
-    if (are_open_) tile_.inputs = inputs();
+    if (reads_in_place_) tile_.inputs = inputs();
   }
 
   // Of the filter, as many as the cache holds the weights of, with the next ones beside them: all pixels meet
@@ -144,7 +143,7 @@ template <class Form> class Convolution {
   uint32_t rows_at_once() const {
     constexpr uint64_t cached = 256 << 10;
     uint64_t const of_row = uint64_t(f_.columns()) * inputs() * tile_.outputs * sizeof(float);
-    if (!are_open_ || !is_open_ || of_row * f_.rows() <= cached) return std::max(f_.rows(), 1u);
+    if (!reads_in_place_ || !writes_in_place_ || of_row * f_.rows() <= cached) return std::max(f_.rows(), 1u);
     return uint32_t(std::max<uint64_t>(cached / of_row, 1));
   }
   void take_rows(uint32_t at_once) {
@@ -152,6 +151,7 @@ template <class Form> class Convolution {
     bool const last = left <= at_once;
     tile_.rows = std::min(left, at_once);
     tile_.weights.first = f_.weights.at.at<float>(weight(first_row_, 0, 0));
+    // Where outputs have several filters, the rows that come next lie behind these, without gaps.
     tile_.weights.ahead = f_.filters > 1 ? at_once * tile_.weights.row : 0;
     tile_.scale = last ? scale_ : nullptr;
     tile_.rectified = last && f_.rectified;
@@ -162,16 +162,16 @@ template <class Form> class Convolution {
   void row(coords at) {
     uint32_t const columns = out_.at.size[2], tiles = (columns - 1) / most_pixels_ + 1,
                    width = (columns - 1) / tiles + 1;
-    if (are_open_)
+    if (reads_in_place_)
       tile_.image.first =
           in_.at.at<float>({at[0], at[1] * form_.stride_h + first_row_ * form_.dilation_h, 0, first_input()});
     for (; at[2] < columns; at[2] += width, tile_.image.first += width * tile_.image.next_pixel) {
       tile_.pixels = std::min(width, columns - at[2]);
-      if (!are_open_) sum_taps(at);
-      if (is_open_) {
+      if (!reads_in_place_) sum_taps(at);
+      if (writes_in_place_) {
         float* const to = out_.at.at<float>(at);
-        if (first_row_ > 0) tile_.start = to, tile_.next_start = step(out_, 2);
-        tile_.compute(to, step(out_, 2));
+        if (first_row_ > 0) tile_.start = to, tile_.next_start = step_along(out_.at, 2);
+        tile_.compute(to, step_along(out_.at, 2));
       } else {
         write(at);
       }
@@ -236,7 +236,7 @@ template <class Form> class Convolution {
   Filter const& f_;
   Form const form_;
   bool const grouped_ = f_.depth() < depth_of_image();
-  bool const are_open_ = are_open(), is_open_ = are_flat_floats(out_);  // the operands, the result
+  bool const reads_in_place_ = can_read_in_place(), writes_in_place_ = are_flat_floats(out_);
 
   uint32_t most_pixels_ = float_tile::most_pixels;  // of a tile
   uint32_t first_output_ = 0, first_row_ = 0;       // of the filter
@@ -274,13 +274,12 @@ std::optional<Plain> dilated(Tensor const& stride, Tensor const& dilation) {
   return Plain{uint32_t(stride.dim(1)), uint32_t(stride.dim(2)), uint32_t(dh), uint32_t(dw)};
 }
 
-float at_least_0(float x) { return x > 0 ? x : 0; }
-
 }  // namespace
 
+// What becomes of a layer's results. The names are stored with its ops.
 inline float identity(float x) { return x; }
-inline float relu(float x) { return at_least_0(x); }
-inline float relu6(float x) { return std::min(at_least_0(x), 6.0f); }
+inline float relu(float x) { return std::max(x, 0.0f); }
+inline float relu6(float x) { return std::min(relu(x), 6.0f); }
 
 template <float (*F)(float)> Filter activated(Filter f) {
   f.rectified = F != identity;

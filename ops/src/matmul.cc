@@ -52,17 +52,15 @@ template <class F> int each_product(values const& out, values const& a, values b
 
 // Of one type, in flat tensors.
 template <class Code> int multiply_codes(values const& out, values const& a, values const& b) {
-  auto const step = [](values const& v, int axis) {
-    return int32_t(v.at.every[axis]) * ptrdiff_t(v.at.order.step[axis]);
-  };
-  auto const matrix = [=](values const& v) {
-    return kernels::code_matrix<Code>{v.at.at<Code const>({}), step(v, 2), step(v, 3), v.codes->get_offset()};
+  auto const matrix = [](values const& v) {
+    return kernels::code_matrix<Code>{v.at.at<Code const>({}), step_along(v.at, 2), step_along(v.at, 3),
+                                      v.codes->get_offset()};
   };
   return each_product(out, a, b, [=](values const& to, values const& rows, values const& columns) {
     uint32_t const length = rows.at.size[3];
     if (sizeof(Code) == 1 && length > kernels::longest_rows_of_bytes)
       return multiply_real(to, rows, {.weights = columns});
-    kernels::multiply_codes(to.at.at<Code>({}), step(to, 2), matrix(rows), matrix(columns),
+    kernels::multiply_codes(to.at.at<Code>({}), step_along(to.at, 2), matrix(rows), matrix(columns),
                             {to.at.size[2], length, to.at.size[3]},
                             a.codes->get_scale() * b.codes->get_scale() / out.codes->get_scale(),
                             out.codes->get_offset());

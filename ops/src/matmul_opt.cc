@@ -8,11 +8,9 @@
 #include "include/op_unit.h"
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
-#include "internal_includes/conv_constants.h"
 #include "kernels/matmul.h"
 
 using namespace cls;
-using conv_constants::elements;
 using kernels::matmul_qu8xqx8_32_zel_inner, kernels::matmul_qu8xqu8_32_zel_inner;
 using kernels::round_up, kernels::saturate;
 

@@ -11,12 +11,6 @@ namespace {
 
 constexpr uint32_t side = 96, container_pixels = 8;
 
-// The data of a flat tensor with n elements at least, or null.
-template <class T> T const* elements(Tensor const& t, uint64_t n) {
-  kernels::view const v = view_of(t);
-  return v.order.flat() && uint64_t(v.size[0]) * v.order.step[0] >= n ? v.at<T>({}) : nullptr;
-}
-
 }  // namespace
 
 template <class T>
