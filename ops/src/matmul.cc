@@ -129,10 +129,6 @@ Tree transposed(char const* x) {
                          Op("Transpose", x, gen_ConstMat_i32(1, {0, 1, 3, 2}))));
 }
 
-Cond half_floats(char const* a, char const* b) {
-  return DTYPE(a) == Float16 && DTYPE(b) == Float16 && DTYPE("*") == Float16;
-}
-
 // Products of two tensors. A matrix that is known beforehand, and the same for all rows, makes a fully
 // connected layer.
 void products_of_tensors() {
@@ -181,13 +177,12 @@ void convolutions_of_rows() {
   Tree const rows = Op("MatMul_bias", "Input", "Weights", "Bias");
   Tree const as_convolution = Op("ConvLayer_valid", "Input", transposed("Weights"), gen_Shape(1, 1, 1, 1),
                                  "Bias", gen_ConstArr_f32(1.0f, DIM("*", 3)));
-  constexpr uint32_t most_half_floats = 4194304;
-  split(1002, rows, 3, 32, {{"Weights", CHANGEDIM_SLICE("Weights", "I", 2)}, "Bias"},
-        half_floats("Input", "Weights") && DIM("Weights", 2) * DIM("Weights", 3) > most_half_floats);
-  Cond const floats = DTYPE("Input") == Float32 && DTYPE("Weights") == Float32 && DTYPE("*") == Float32;
-  rule(1003, rows, floats || half_floats("Input", "Weights"), as_convolution);
-  // A single row of pixels leaves most of each block empty. So many rows of the matrix fill them: those of
-  // the image that they become are as many as those of a block.
+  rule(1003, rows,
+       has_type("*", {Float32, Float16}) && DTYPE("Input") == DTYPE("*") && DTYPE("Weights") == DTYPE("*"),
+       as_convolution);
+
+  // A single row of pixels leaves most of each block empty. So many rows of the matrix become an image with
+  // as many rows as a block has.
   Size const n = DIM("Input", 2), length = DIM("Input", 3);
   Size const height = IF(OPTION(&optim_config::disable_tall_croutons), 2, 8),
              width = (n + height - 1) / height;
