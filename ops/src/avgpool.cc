@@ -3,7 +3,7 @@
 #include "include/op_unit.h"
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
-#include "internal_includes/padding.h"
+#include "internal_includes/padded_windows.h"
 #include "internal_includes/pooling.h"
 
 using kernels::scaling, kernels::window;

@@ -1,8 +1,7 @@
 // From a client's convolution to "ConvLayer_valid": padding, strides, scales and groups become explicit.
 #include "include/op_unit.h"
-#include "include/rule_shapes.h"
 #include "internal_includes/conv_rules.h"
-#include "internal_includes/padding.h"
+#include "internal_includes/padded_windows.h"
 
 // The weights of several groups as those of one: each output sees its own group's inputs, and zeros beside
 // them. 32 output channels are one group afterwards.

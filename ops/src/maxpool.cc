@@ -4,7 +4,7 @@
 #include "include/op_unit.h"
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
-#include "internal_includes/padding.h"
+#include "internal_includes/padded_windows.h"
 #include "internal_includes/pooling.h"
 #include "kernels/elementwise.h"
 
