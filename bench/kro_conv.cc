@@ -43,15 +43,15 @@ void beside_onednn(benchmark::State& state, test::convolution c, bool zeros) {
   ours.prepare();
   OneDnn theirs(c, zeros ? size : size + 2 * padding, zeros ? padding : 0);
 
-  auto const seconds_of = [](auto& convolution) {
+  auto const seconds_of_run = [](auto& convolution) {
     double const start = seconds_of_this_thread();
     for (int i = 0; i < 10; ++i) convolution.run();
     return (seconds_of_this_thread() - start) / 10;
   };
   std::vector<double> our_seconds, their_seconds;
   for (auto _ : state) {
-    our_seconds.push_back(seconds_of(ours));
-    their_seconds.push_back(seconds_of(theirs));
+    our_seconds.push_back(seconds_of_run(ours));
+    their_seconds.push_back(seconds_of_run(theirs));
   }
   double const products =
       double(c.height) * c.width * (c.depthwise ? 1 : c.in_depth) * c.out_depth * c.rows * c.columns;

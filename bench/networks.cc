@@ -7,7 +7,6 @@
 #include <benchmark/benchmark.h>
 #include <omp.h>
 
-#include <chrono>
 #include <deque>
 #include <random>
 
@@ -117,6 +116,8 @@ class Network {
     };
     return like(x, "Normalization", {x.id, integers({1, 1, 1, 1}, {3}), number(1), number(0), number(1e-5f)});
   }
+  Row sum(Row const& a, Row const& b) { return like(a, "TKA_ElementWiseAdd", {a.id, b.id}); }
+  Row rectified(Row const& x) { return like(x, "TKA_Relu", {x.id}); }
 
   test::Client client;
   std::deque<OneDnn> theirs;
@@ -196,25 +197,16 @@ void mobilenet_v2(Network& n) {
 void transformer(Network& n) {
   Row x = n.row(128, 512);
   for (int i = 0; i < 4; ++i) {
-    Row const y = n.attention(x, 8);
-    x = n.norm(n.like(x, "TKA_ElementWiseAdd", {x.id, y.id}));
-    Row const wide = n.dense(x, 4 * x.depth), z = n.dense(n.like(wide, "TKA_Relu", {wide.id}), x.depth);
-    x = n.norm(n.like(x, "TKA_ElementWiseAdd", {x.id, z.id}));
+    x = n.norm(n.sum(x, n.attention(x, 8)));
+    x = n.norm(n.sum(x, n.dense(n.rectified(n.dense(x, 4 * x.depth)), x.depth)));
   }
   n.client.output({x.id});
 }
 
 void sound(Network& n) {
   Row x = n.row(16000, 32);
-  for (uint32_t gap = 1; gap < 1024; gap *= 2) {
-    Row const heard = n.dilated(x, gap), y = n.like(heard, "TKA_Relu", {heard.id});
-    x = n.like(x, "TKA_ElementWiseAdd", {x.id, n.dense(y, x.depth).id});
-  }
+  for (uint32_t gap = 1; gap < 1024; gap *= 2) x = n.sum(x, n.dense(n.rectified(n.dilated(x, gap)), x.depth));
   n.client.output({x.id});
-}
-
-double seconds_now() {
-  return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
 }
 
 void beside_onednn(benchmark::State& state, void (*build)(Network&), DType type) {

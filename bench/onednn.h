@@ -1,8 +1,7 @@
-// oneDNN's convolutions of 8 bits or of floats, on one core, and the clock to compare them by.
+// oneDNN's convolutions of 8 bits or of floats, on one core.
 #pragma once
 #include <algorithm>
 #include <array>
-#include <ctime>
 #include <dnnl.hpp>
 #include <functional>
 #include <unordered_map>
@@ -66,10 +65,3 @@ class OneDnn {
   dnnl::convolution_forward convolution_;
   std::unordered_map<int, dnnl::memory> arguments_;
 };
-
-// Other programs don't count.
-inline double seconds_of_this_thread() {
-  timespec used;
-  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &used);
-  return double(used.tv_sec) + double(used.tv_nsec) * 1e-9;
-}

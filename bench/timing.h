@@ -4,12 +4,23 @@
 
 #include <algorithm>
 #include <chrono>
+#include <ctime>
 #include <vector>
 
+inline double seconds_now() {
+  return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
+}
+// Of the processor: other programs don't count.
+inline double seconds_of_this_thread() {
+  timespec used;
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &used);
+  return double(used.tv_sec) + double(used.tv_nsec) * 1e-9;
+}
+
 inline double seconds_of(auto const& work) {
-  auto const start = std::chrono::steady_clock::now();
+  double const start = seconds_now();
   work();
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+  return seconds_now() - start;
 }
 
 inline double median_of(std::vector<double>& all) {

@@ -16,15 +16,22 @@ TEST(Matmul, AddsTheProductsOfARowToItsOffsets) {
     uint8_t const* const a = row.elements.at<uint8_t>({}) + odd;
     int8_t const* const w = weights.elements.at<int8_t>({}) + odd;
     int32_t const* const b = offsets.elements.at<int32_t>({});
-    kernels::matmul_qu8xqx8_32_zel_inner(reinterpret_cast<int32_t*>(out.data() + odd), a, w, b, nc, nd);
-    for (uint32_t j = 0; j < 32 * nc; ++j) {
-      uint32_t want = b[j];
-      for (uint32_t k = 0; k < 4 * nd; ++k)
-        want += a[k] * w[(j / 32 * nd + k / 4) * 128 + j % 32 * 4 + k % 4];
-      uint32_t is;
-      std::memcpy(&is, out.data() + odd + j * 4, 4);
-      ASSERT_EQ(is, want) << nc << ' ' << nd << ' ' << j;
-    }
+    auto* const sums = reinterpret_cast<int32_t*>(out.data() + odd);
+    auto const expect_sums_by = [&](auto const* weights) {
+      for (uint32_t j = 0; j < 32 * nc; ++j) {
+        uint32_t want = b[j];
+        for (uint32_t k = 0; k < 4 * nd; ++k)
+          want += a[k] * weights[(j / 32 * nd + k / 4) * 128 + j % 32 * 4 + k % 4];
+        uint32_t is;
+        std::memcpy(&is, out.data() + odd + j * 4, 4);
+        ASSERT_EQ(is, want) << nc << ' ' << nd << ' ' << j;
+      }
+    };
+    kernels::matmul_qu8xqx8_32_zel_inner(sums, a, w, b, nc, nd);
+    ASSERT_NO_FATAL_FAILURE(expect_sums_by(w));
+    auto const* const unsigned_weights = reinterpret_cast<uint8_t const*>(w);
+    kernels::matmul_qu8xqu8_32_zel_inner(sums, a, unsigned_weights, b, nc, nd);
+    ASSERT_NO_FATAL_FAILURE(expect_sums_by(unsigned_weights));
   }
 }
 
