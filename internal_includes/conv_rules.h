@@ -1,6 +1,8 @@
 // What rules for several kinds of convolutions share. They call the operands of a layer by these names.
 #pragma once
 #include "include/rule_families.h"
+#include "include/rule_shapes.h"
+#include "kernels/kro_layout_words.h"
 
 namespace rules {
 
@@ -10,6 +12,25 @@ inline Trees const layer_operands = list("Activations", "Weights", "Stride", "Bi
 inline Size const height = DIM("Weights", 0), width = DIM("Weights", 1), depth = DIM("Weights", 2),
                   outputs = DIM("Weights", 3);
 inline Cond strides_are(Size n) { return DIM("Stride", 1) == n && DIM("Stride", 2) == n; }
+
+// Image and result have codes of one type, and weights are bytes: no unit knows other layers.
+inline Cond in_codes(Ref const& image = "Activations") {
+  return has_unsigned_codes(image) && DTYPE("*") == DTYPE(image) && DTYPE("Weights") == QUint8;
+}
+
+// Filters that the matrix unit knows, by their strides. With stride 1, larger ones run tap by tap, as those
+// with a dilation do: these may have so many rows and columns together.
+inline Cond const filter_for_stride_1 = height < 9 && width < 9,
+                  filter_for_stride_2 = height < 17 && width < IF(DTYPE("Activations") == QUint8, 17, 9);
+inline constexpr uint32_t most_taps = kernels::dil_tap_table::most;
+
+// Whether weights are stored without the channels that fill up a slice.
+inline Cond const are_packed = depth <= 28 || (height == 1 && width == 1 && strides_are(1));
+// For the ops that rearrange them: whether they will meet codes of 16 bits.
+inline Tree const long_codes = gen_ConstScalar_i32(INT(IF(DTYPE("Activations") == QUInt16, 1, 0)));
+
+// What an op makes of x: like it, but for the extents.
+inline Tree sized(char const* x, Tree size, Tree op) { return typed(x, shaped(size, op)); }
 
 // What a layer makes at once: all of its result, or a part.
 struct LayerPart {
@@ -40,7 +61,7 @@ Size channels_at_once(LayerPart const& = {}, Size rows = TILE_HEIGHT);
 Tree columns_seen(LayerPart const& = {});
 
 // A layer of codes that ends with a clamp to 0 and more: its encoding clamps, or a clamp stands behind it.
-void clamp_behind(Tree with_clamp, float most, Cond when, Tree layer);
+void clamp_behind(Tree with_clamp, float most, Tree layer);
 
 // The image with the padding of a "same" convolution.
 Tree padded_to_same();

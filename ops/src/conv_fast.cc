@@ -3,7 +3,6 @@
 //
 // There are three kinds, which differ in what becomes of the sums. Each is padded, cut, and put on the matrix
 // unit in the same way.
-#include "include/rule_shapes.h"
 #include "internal_includes/conv_rules.h"
 
 namespace rules {
@@ -46,25 +45,23 @@ void gather_few_channels(Kind const& k) {
     Tree const window = Op("ConvLayer.opt.inconv_im2col", flat, gen_ShapeOf("Weights"), "Stride");
     Tree const weights = Op("ConvLayer.opt.weights_for_im2col_int", "Weights");
     rule(2004, k.layer(""), g.suits && when,
-         Op(k.named(""), typed("Activations", shaped(std::apply(gen_Shape, g.image), window)),
-            typed("Weights", shaped(std::apply(gen_Shape, g.filter), weights)), gen_Shape(1, 1, 1, 1),
-            k.scales));
+         Op(k.named(""), sized("Activations", std::apply(gen_Shape, g.image), window),
+            sized("Weights", std::apply(gen_Shape, g.filter), weights), gen_Shape(1, 1, 1, 1), k.scales));
   };
   gathered(gather_whole_filter("Activations"), height > 1);
   gathered(gather_pairs_of_rows("Activations"), ALWAYS);
 }
 
 void put_on_matrix_unit(Kind const& k, int priority) {
-  Tree const long_codes = gen_ConstScalar_i32(INT(IF(DTYPE("Activations") == QUInt16, 1, 0)));
   auto const converted = [&](char const* op, Size stored_depth) {
     Tree const weights = encoded(
         QInt8, 0, STEPSIZE("Weights"),
         shaped(gen_Shape(height, width, stored_depth, outputs), Op(op, "Weights", "Stride", long_codes)));
     return Op(k.named("_tmp1"), "Activations", weights, "Stride", k.scales);
   };
-  rule(priority, k.layer(""), depth > 28,
+  rule(priority, k.layer(""), !are_packed,
        converted("ConvLayer.opt.convert_weights_fast", ROUNDUP(depth, 32)));
-  rule(priority, k.layer(""), depth <= 28,
+  rule(priority, k.layer(""), are_packed,
        converted("ConvLayer.opt.convert_weights_fast.packed", ROUNDUP(depth, 4)));
 
   auto const result = [&](char const* op, Tree image) {

@@ -2,9 +2,8 @@
 // piece.
 //
 // Other types become floats in front of the layer, and not in it: so each number is converted once, not for
-// every tile that it meets, and weights are while the graph is prepared.
+// every tile that it meets; weights even before a graph runs.
 #include "include/op_unit.h"
-#include "include/rule_shapes.h"
 #include "internal_includes/conv_rules.h"
 
 // A filter for each 32 outputs, one below the other: a tile of the result finds its weights side by side. The
@@ -60,17 +59,17 @@ Tree float_layer(std::string const& name, Tree weights, Tree dilation) {
 }
 
 void layers(int priority, Cond const& when) {
-  Tree const close = gen_ConstMat_i32(1, {1, 1});
+  Tree const no_gaps = gen_ConstMat_i32(1, {1, 1});
   for (std::string const form : {"", "_relu", "_relu6"})
     rule(priority, Op("ConvLayer_valid" + form, layer_operands), when,
-         float_layer("FloatConvLayer" + form, weights_by_tile(), close));
+         float_layer("FloatConvLayer" + form, weights_by_tile(), no_gaps));
   rule(priority, Op("ConvLayer_valid.dilated", layer_operands, "Dilation"), when,
        float_layer("FloatConvLayer", weights_by_tile(), "Dilation"));
 
   Cond const one_filter = when && outputs == 1;  // for each channel
   for (std::string const form : {"", "_relu"})
     rule(priority, Op("DepthwiseConvLayer_valid" + form, layer_operands), one_filter,
-         float_layer("FloatDepthwiseConvLayer" + form, in_floats("Weights"), close));
+         float_layer("FloatDepthwiseConvLayer" + form, in_floats("Weights"), no_gaps));
   rule(priority, Op("DepthwiseConvLayerWithDilation", layer_operands, "Dilation"),
        one_filter && CONST_INT("Dilation", 0) >= 1 && CONST_INT("Dilation", 1) >= 1,
        float_layer("FloatDepthwiseConvLayer", in_floats("Weights"), "Dilation"));

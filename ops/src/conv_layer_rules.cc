@@ -3,7 +3,6 @@
 // The constants are prepared one after the other, each from the ones before: weight scale, signed weights,
 // total scale, biases. In between the layer has names that end in "tmp", and one operand more each time. What
 // works out constants runs while the graph is prepared.
-#include "include/rule_shapes.h"
 #include "internal_includes/conv_rules.h"
 
 namespace rules {
@@ -27,16 +26,14 @@ Tree there_and_back(std::string_view op, Trees const& further = {}) {
 
 void few_channels() {
   Tree const conv = Op("ConvLayer_valid", Op(flats.out_of, "Act"), "Weights", "Stride", "Bias", "Scale");
-  Cond const codes = covered("Act") && depth == DIM("Act", 3) && has_unsigned_codes("Act") &&
-                     DTYPE("*") == DTYPE("Act") && DTYPE("Weights") == QUint8;
+  Cond const suits = in_codes("Act") && covered("Act") && depth == DIM("Act", 3);
   for (Gather const& g : {gather_whole_filter("Act"), gather_pairs_of_rows("Act")}) {
     Tree const gather = Op("ConvLayer.opt.inconv_im2col.tcm", "Act", gen_ShapeOf("Weights"), "Stride");
     Tree const weights = Op("ConvLayer.opt.weights_for_im2col", "Weights");
     Resident const gathered = {"Act", croutons, {g.image.begin(), g.image.end()}};
-    rule(4000, conv, codes && g.suits && fits_vtcm({{"Act", flats}, gathered}),
-         Op("ConvLayer_valid",
-            typed("Act", shaped(std::apply(gen_Shape, g.image), Op(croutons.out_of, gather))),
-            typed("Weights", shaped(std::apply(gen_Shape, g.filter), weights)), gen_Shape(1, 1, 1, 1), "Bias",
+    rule(4000, conv, suits && g.suits && fits_vtcm({{"Act", flats}, gathered}),
+         Op("ConvLayer_valid", sized("Act", std::apply(gen_Shape, g.image), Op(croutons.out_of, gather)),
+            sized("Weights", std::apply(gen_Shape, g.filter), weights), gen_Shape(1, 1, 1, 1), "Bias",
             "Scale"));
   }
 
@@ -71,8 +68,8 @@ void pairs_of_images() {
     Tree const size = gen_Shape(DIM("Out", 0), DIM("Out", 1), DIM("Out", 2), 3);
     Tree const zero = gen_ConstScalar_i32(ZERO_OFFSET(x));
     Tree const padded = Op("SlicePad_shape", x, "Before", "Start", size, zero);
-    Tree const flat = typed(x, shaped(size, Op("ForceFormat_Flat", padded)));
-    return typed(x, shaped(image(1), Op("ConvLayer.opt.inconv_im2col", flat, half_filter, "Stride")));
+    Tree const flat = sized(x, size, Op("ForceFormat_Flat", padded));
+    return sized(x, image(1), Op("ConvLayer.opt.inconv_im2col", flat, half_filter, "Stride"));
   };
   auto const weights_from = [=](Size first) {
     Tree const zero = gen_ConstScalar_i32(ZERO_OFFSET("Weights"));
@@ -83,13 +80,12 @@ void pairs_of_images() {
   Tree const joined = LET("Concat", Op("Concat", "Axis", "A", "B"));
   Tree const padded = LET("Padded", Op("SlicePad_shape", joined, "Before", "Start", "Out", "Value"));
   rule(3000, Op("ConvLayer_valid", padded, "Weights", "Stride", "Bias", "Scale"),
-       has_unsigned_codes("Padded") && DTYPE("*") == DTYPE("Padded") && DTYPE("Weights") == QUint8 &&
-           strides_are(2) && covered("Padded") && DIM("A", 3) == 3 && DIM("B", 3) == 3 &&
+       in_codes("Padded") && strides_are(2) && covered("Padded") && DIM("A", 3) == 3 && DIM("B", 3) == 3 &&
            DIM("Padded", 3) == 6 && depth == 6 && height >= 3 && width >= 3 && CONST_INT("Axis", 0) == 3 &&
            CONST_INT("Value", 0) == ZERO_OFFSET("Padded"),
-       Op("ConvLayer_valid", typed("A", shaped(image(2), Op("Concat", "Axis", gathered("A"), gathered("B")))),
-          typed("Weights", shaped(filter(2), Op("Concat", gen_ConstScalar_i32(2), weights_from(0),
-                                                weights_from(DIM("A", 3))))),
+       Op("ConvLayer_valid", sized("A", image(2), Op("Concat", "Axis", gathered("A"), gathered("B"))),
+          sized("Weights", filter(2),
+                Op("Concat", gen_ConstScalar_i32(2), weights_from(0), weights_from(DIM("A", 3)))),
           gen_Shape(1, 1, 1, 1), "Bias", "Scale"));
 }
 
@@ -98,15 +94,13 @@ void stride_4() {
   Tree const gather = Op("ConvLayer.opt.conv3x3s4_s2d", through("ForceFormat_Crouton", "Activations"));
   Tree const weights = Op("ConvLayer.opt.conv3x3s4_weights", "Weights");
   rule(4000, Op("ConvLayer_valid", layer_operands),
-       covered() && depth == channels && has_unsigned_codes("Activations") &&
-           DTYPE("*") == DTYPE("Activations") && DTYPE("Weights") == QUint8 && strides_are(4) && width == 3 &&
-           height == 3,
+       in_codes() && covered() && depth == channels && strides_are(4) && height == 3 && width == 3,
        Op("ConvLayer_valid",
-          typed("Activations", shaped(gen_Shape(DIM("Activations", 0), DIM("*", 1), DIM("*", 2),
-                                                filled(DIM("Activations", 3)) * 9),
-                                      gather)),
-          typed("Weights", shaped(gen_Shape(1, 1, filled(depth) * 9, outputs), weights)),
-          gen_Shape(1, 1, 1, 1), "Bias", "Scale"));
+          sized("Activations",
+                gen_Shape(DIM("Activations", 0), DIM("*", 1), DIM("*", 2), filled(DIM("Activations", 3)) * 9),
+                gather),
+          sized("Weights", gen_Shape(1, 1, filled(depth) * 9, outputs), weights), gen_Shape(1, 1, 1, 1),
+          "Bias", "Scale"));
   pull_in(4010, {.op = Op("ConvLayer.opt.conv3x3s4_s2d", "Act"),
                  .data = {"Act"},
                  .name = "ConvLayer.opt.conv3x3s4_s2d.tcm"});
@@ -148,10 +142,6 @@ Tree scales_and_biases(DType activations) {
                         Op("ConvLayer.opt.bias_scale_shuff", "TotalScale", bias)));
 }
 
-Cond takes(DType activations) {
-  return DTYPE("Activations") == activations && DTYPE("*") == activations && DTYPE("Weights") == QUint8;
-}
-
 // ---- The chain
 
 // A window that begins inside its blocks takes more of them than a copy. Where only that has room, it is
@@ -184,34 +174,21 @@ Chain const plain = {"ConvLayer_valid", list("Stride")}, of_phases = {"ConvLayer
             dilated = {"DilatedConvLayer_valid", {}, list("Dilation")};
 
 void into_the_chain() {
-  auto const filter_below = [](Size rows, Size columns) { return height < rows && width < columns; };
   Tree const conv = Op("ConvLayer_valid", layer_operands), on = plain.first(weight_scale());
-  Cond const fits = covered() && meets_channels && fits_unit();
-  Cond const bytes = takes(QUint8) && fits &&
-                     ((strides_are(1) && filter_below(9, 9)) || (strides_are(2) && filter_below(17, 17)));
-  Cond const worth_it =
-      DIM("Activations", 3) > 15 || (DIM("Activations", 3) > 7 && DIM("Activations", 1) > 1);
-  rule(4000, conv, bytes && worth_it, on);
-  rule(4000, conv, bytes, on, when_short_conv);
-  rule(4000, conv,
-       takes(QUInt16) && fits && DIM("Activations", 3) >= 1 &&
-           ((strides_are(1) && filter_below(9, 9)) || (strides_are(2) && filter_below(17, 9))),
-       on);
+  Cond const suits = in_codes() && covered() && meets_channels && fits_unit() &&
+                     ((strides_are(1) && filter_for_stride_1) || (strides_are(2) && filter_for_stride_2));
+  // Bytes of few channels go there only where the client says so.
+  Cond const worth_it = DTYPE("*") == QUInt16 || channels > 15 || (channels > 7 && DIM("Activations", 1) > 1);
+  rule(4000, conv, suits && worth_it, on);
+  rule(4000, conv, suits, on, when_short_conv);
   rule(4000, Op("ConvLayer_stride2", layer_operands),
-       fits_unit(part_of_phases()) &&
-           ((takes(QUint8) && filter_below(17, 17)) || (takes(QUInt16) && filter_below(17, 9))),
-       of_phases.first(weight_scale()));
+       in_codes() && fits_unit(part_of_phases()) && filter_for_stride_2, of_phases.first(weight_scale()));
 
-  // Larger filters run tap by tap, as dilated ones do.
-  Tree const tap_by_tap = Op("ConvLayer_valid.dilated", layer_operands, "Dilation");
-  constexpr uint32_t most_taps = 63;  // of rows and columns together
-  rule(4000, conv,
-       has_unsigned_codes("Activations") && DTYPE("Weights") == QUint8 && strides_are(1) && covered() &&
-           (width > 8 || height > 8),
+  rule(4000, conv, in_codes() && covered() && strides_are(1) && !filter_for_stride_1,
        Op("ConvLayer_valid.dilated", layer_operands, gen_ConstMat_i32(1, {1, 1})));
-  rule(4000, tap_by_tap,
-       (takes(QUint8) || takes(QUInt16)) && height + width <= most_taps && meets_channels &&
-           for_unit(dilated_part()) && fits_unit(dilated_part()),
+  rule(4000, Op("ConvLayer_valid.dilated", layer_operands, "Dilation"),
+       in_codes() && height + width <= most_taps && meets_channels && for_unit(dilated_part()) &&
+           fits_unit(dilated_part()),
        dilated.first(weight_scale()));
 }
 
@@ -220,13 +197,13 @@ void through_the_chain() {
     rule(4001, c.first("WeightScale"), when,
          c.step(".opt.tmp1", weights, list("Bias", "WeightScale", total_scale())));
   };
-  Trees const long_codes = list(gen_ConstScalar_i32(INT(IF(DTYPE("Activations") == QUInt16, 1, 0))));
   char const* const converted = "ConvLayer.opt.convert_weights_to_signed";
-  next(plain, signed_weights(converted, filled(depth), list("Stride"), long_codes), depth > 28);
-  next(plain,
-       signed_weights(converted + std::string(".packed"), ROUNDUP(depth, 4), list("Stride"), long_codes),
-       depth <= 28 || (width == 1 && height == 1 && strides_are(1)));
-  next(of_phases, signed_weights(converted, filled(depth), list(gen_Shape(1, 2, 2, 1)), long_codes));
+  next(plain, signed_weights(converted, filled(depth), list("Stride"), list(long_codes)), !are_packed);
+  next(
+      plain,
+      signed_weights(converted + std::string(".packed"), ROUNDUP(depth, 4), list("Stride"), list(long_codes)),
+      are_packed);
+  next(of_phases, signed_weights(converted, filled(depth), list(gen_Shape(1, 2, 2, 1)), list(long_codes)));
   next(dilated, signed_weights("DilatedConvLayer.opt.convert_weights_to_signed", filled(depth)));
 
   for (Chain const& c : {plain, of_phases, dilated})
@@ -248,8 +225,8 @@ void onto_kernels() {
                                      (DIM("Activations", 2) + 1) / 2, DIM("Activations", 3));
   rule(4003, ready(plain), strides_are(2) && one_pixel,
        Op("ConvLayer_valid_s1.opt.tmp",
-          typed("Activations", shaped(every_other, Op("Decimate", "Activations", gen_ShapeOf("Stride")))),
-          "Weights", "ScaleBias"));
+          sized("Activations", every_other, Op("Decimate", "Activations", gen_ShapeOf("Stride"))), "Weights",
+          "ScaleBias"));
 
   rule(4004, ready(of_phases), ALWAYS, there_and_back("ConvLayer_valid_s2.opt"));
   rule(4004, Op("ConvLayer_valid_s1.opt.tmp", "Activations", "Weights", "ScaleBias"), ALWAYS,
@@ -369,8 +346,8 @@ Tree image_in_phases() {
   Size const more = IF(width > 1, width % 2, 0), phases = IF(width > 1 && height > 1, 4, 2);
   Tree const size = gen_Shape(DIM("Activations", 0), (DIM("Activations", 1) + 1) / 2,
                               (DIM("Activations", 2) + 1 + more) / 2, phases * filled(DIM("Activations", 3)));
-  return typed("Activations",
-               shaped(size, Op("ConvLayer_SpaceToDepth_stride2", "Activations", gen_ShapeOf("Weights"))));
+  return sized("Activations", size,
+               Op("ConvLayer_SpaceToDepth_stride2", "Activations", gen_ShapeOf("Weights")));
 }
 
 void conv_layer_rules() {

@@ -35,7 +35,7 @@ Tree const hw_stride = reshape_hw_to_4d("Stride");
 Tree const ones = gen_ConstArr_f32(1.0f, DIM("*", 3));
 
 Tree padded(Tree before, Tree total) {
-  return typed("Activations", shaped(total, Op("Pad_shape", "Activations", before, total)));
+  return sized("Activations", total, Op("Pad_shape", "Activations", before, total));
 }
 
 // ---- Signed weights with a scale for each channel
@@ -150,7 +150,7 @@ void groups() {
   auto const of_piece = [&](char const* x) {
     Size const n = DIM(x, 3) / groups;
     Tree const size = gen_Shape(DIM(x, 0), DIM(x, 1), DIM(x, 2), n);
-    return typed(x, shaped(size, Op("Slice_shape", x, gen_Shape(0, 0, 0, START("I") * n), size)));
+    return sized(x, size, Op("Slice_shape", x, gen_Shape(0, 0, 0, START("I") * n), size));
   };
   Tree const piece =
       ResizeDim(3, DIM("*", 3) / groups,
@@ -163,9 +163,9 @@ void groups() {
 
   // Small groups are joined until each has 32 output channels.
   Trees const constants = list("Bias", "Stride", "Pad"), of_channels = list("Dilation", "Scale");
-  Tree const joined = typed(
-      "Weights", shaped(gen_Shape(DIM("Weights", 0), DIM("Weights", 1), inputs / (outputs / 32), outputs),
-                        Op("zero_group_weights", "Weights", "Group")));
+  Tree const joined =
+      sized("Weights", gen_Shape(DIM("Weights", 0), DIM("Weights", 1), inputs / (outputs / 32), outputs),
+            Op("zero_group_weights", "Weights", "Group"));
   rule(501, conv,
        groups >= 1 && of_group >= 1 && of_group < 32 && 32 % of_group == 0 && outputs >= 32 &&
            outputs % 32 == 0 && outputs % groups == 0 && depth * groups == inputs,
@@ -173,8 +173,7 @@ void groups() {
           of_channels));
   // Groups of one channel are a depthwise layer.
   Tree const own_filters =
-      typed("Weights",
-            shaped(gen_Shape(DIM("Weights", 0), DIM("Weights", 1), outputs, 1), Op("Reshape", "Weights")));
+      sized("Weights", gen_Shape(DIM("Weights", 0), DIM("Weights", 1), outputs, 1), Op("Reshape", "Weights"));
   rule(501, conv, groups > 1 && depth == 1 && inputs == groups && outputs == groups,
        Op("TKA_DepthwiseConv_w_scale", "Activations", own_filters, constants, "Group", of_channels));
 
@@ -200,8 +199,7 @@ void named_layers() {
 
   Tree const layer = Op("ConvLayer_valid", layer_operands);
   for (auto const& [form, most] : {std::pair("_relu", INFINITY), std::pair("_relu6", 6.0f)})
-    clamp_behind(Op(std::string("ConvLayer_valid") + form, layer_operands), most, has_unsigned_codes("*"),
-                 layer);
+    clamp_behind(Op(std::string("ConvLayer_valid") + form, layer_operands), most, layer);
 }
 
 void dilations() {
@@ -243,15 +241,17 @@ void slices_before_layers() {
        DIM("In", 3) <= 32 && DIM("In", 2) == DIM("Slice", 2) && DIM("In", 1) == DIM("Slice", 1) &&
            DIM("In", 0) == DIM("Slice", 0) && DIM("Padded", 3) == DIM("Slice", 3) &&
            DIM("Weights", 2) == DIM("Slice", 3),
-       Op("ConvLayer_valid", typed("Padded", shaped(all, Op("Pad_shape", "In", "Before", all))),
-          typed("Weights", shaped(widened, Op("SlicingWeights", "Weights", "Start"))), constants));
+       Op("ConvLayer_valid", sized("Padded", all, Op("Pad_shape", "In", "Before", all)),
+          sized("Weights", widened, Op("SlicingWeights", "Weights", "Start")), constants));
 }
 
 }  // namespace
 
-void clamp_behind(Tree with_clamp, float most, Cond when, Tree layer) {
-  rule(2001, with_clamp, when, Op("ReluMinMax", layer, gen_ConstScalar_f32(0.0f), gen_ConstScalar_f32(most)));
-  drop_clamp(2001, with_clamp, 0.0f, most, when, layer);
+void clamp_behind(Tree with_clamp, float most, Tree layer) {
+  Cond const codes = has_unsigned_codes("*");
+  rule(2001, with_clamp, codes,
+       Op("ReluMinMax", layer, gen_ConstScalar_f32(0.0f), gen_ConstScalar_f32(most)));
+  drop_clamp(2001, with_clamp, 0.0f, most, codes, layer);
 }
 
 Tree padded_to_same() {

@@ -6,7 +6,6 @@
 //
 // Depthwise layers come here with 32 input channels in their weights and more in their image: each group of
 // 32 outputs sees its own 32 inputs. Whatever cuts or rearranges channels asks whether that is so.
-#include "include/rule_shapes.h"
 #include "internal_includes/conv_rules.h"
 
 namespace rules {
@@ -20,7 +19,14 @@ Size const images = DIM("Activations", 0), rows = DIM("Activations", 1), columns
 Cond const sees_all_channels = depth >= channels;
 
 Tree part_of(char const* x, Tree start, Tree size) {
-  return typed(x, shaped(size, Op("Slice_shape", x, start, size)));
+  return sized(x, size, Op("Slice_shape", x, start, size));
+}
+
+// The smallest band of output channels.
+LayerPart thin_band(LayerPart part = {}) {
+  part.rows = MIN(part.rows, TILE_HEIGHT);
+  part.channels = MIN(part.channels, 32);
+  return part;
 }
 
 // ---- One layer in place of two
@@ -52,20 +58,13 @@ void joined_layers() {
 
   // One output channel for all.
   auto const repeated = [](char const* x) {
-    return typed(x, shaped(gen_Shape(DIM(x, 0), DIM(x, 1), DIM(x, 2), DIM("*", 3)),
-                           Op("ConvLayer.bcast_replicate", x)));
+    return sized(x, gen_Shape(DIM(x, 0), DIM(x, 1), DIM(x, 2), DIM("*", 3)),
+                 Op("ConvLayer.bcast_replicate", x));
   };
   rule(2001, Op("ConvLayer_valid_BCAST", layer_operands),
        DIM("Bias", 3) == 1 && DIM("Scale", 3) == 1 && outputs == 1,
        Op("ConvLayer_valid", "Activations", repeated("Weights"), "Stride", repeated("Bias"),
           repeated("Scale")));
-}
-
-// The smallest band of output channels.
-LayerPart thin_band(LayerPart part = {}) {
-  part.rows = MIN(part.rows, TILE_HEIGHT);
-  part.channels = MIN(part.channels, 32);
-  return part;
 }
 
 // ---- Strides
@@ -81,17 +80,19 @@ void strides() {
   Tree const none = gen_Shape(0, 0, 0, 0), cell = gen_ConstMat_i32(1, {INT(cell_h), INT(cell_w)});
   Size const h = ROUNDUP(rows, cell_h), w = ROUNDUP(columns, cell_w);
   Size const fh = ROUNDUP(height, cell_h), fw = ROUNDUP(width, cell_w);
-  auto const op = [](char const* x, Tree size, Tree t) { return typed(x, shaped(size, t)); };
-  auto const filled = [&](char const* x, Tree size) { return op(x, size, Op("Pad_shape", x, none, size)); };
-  Tree const image = op("Activations", gen_Shape(images, h / cell_h, w / cell_w, channels * pixels),
-                        Op("SpaceToDepth", filled("Activations", gen_Shape(images, h, w, channels)), cell));
+  auto const filled = [&](char const* x, Tree size) {
+    return sized(x, size, Op("Pad_shape", x, none, size));
+  };
+  Tree const image =
+      sized("Activations", gen_Shape(images, h / cell_h, w / cell_w, channels * pixels),
+            Op("SpaceToDepth", filled("Activations", gen_Shape(images, h, w, channels)), cell));
   // Inputs and outputs of the filter go together as its channels.
-  Tree const filter_image = op("Weights", gen_Shape(1, fh, fw, depth * outputs),
-                               Op("Reshape", filled("Weights", gen_Shape(fh, fw, depth, outputs))));
-  Tree const filter_cells = op("Weights", gen_Shape(1, fh / cell_h, fw / cell_w, depth * outputs * pixels),
-                               Op("SpaceToDepth", filter_image, cell));
-  Tree const filter = op("Weights", gen_Shape(fh / cell_h, fw / cell_w, depth * pixels, outputs),
-                         Op("Reshape", filter_cells));
+  Tree const filter_image = sized("Weights", gen_Shape(1, fh, fw, depth * outputs),
+                                  Op("Reshape", filled("Weights", gen_Shape(fh, fw, depth, outputs))));
+  Tree const filter_cells = sized("Weights", gen_Shape(1, fh / cell_h, fw / cell_w, depth * outputs * pixels),
+                                  Op("SpaceToDepth", filter_image, cell));
+  Tree const filter = sized("Weights", gen_Shape(fh / cell_h, fw / cell_w, depth * pixels, outputs),
+                            Op("Reshape", filter_cells));
   rule(2002, conv,
        has_unsigned_codes("Activations") && DTYPE("Weights") == QUint8 && cell_h >= 1 && cell_w >= 1 &&
            !is(1, 1) && !is(2, 2) && !(is(4, 4) && height == 3 && width == 3) && sees_all_channels,
@@ -104,9 +105,9 @@ void strides() {
        height > 1 && width > 1 && channels > 31 && is(2, 2) && sees_all_channels && covered() &&
            DIM("*", 1) > TILE_HEIGHT && fits_unit(thin_band(), 2),
        Op("ConvLayer_stride2",
-          op("Activations",
-             gen_Shape(images, (1 + rows) / 2, (1 + columns + width % 2) / 2, 4 * ROUNDUP(channels, 32)),
-             phases),
+          sized("Activations",
+                gen_Shape(images, (1 + rows) / 2, (1 + columns + width % 2) / 2, 4 * ROUNDUP(channels, 32)),
+                phases),
           constants));
   // Its third operand serves the pieces only.
   rule(2010, Op("ConvLayer_SpaceToDepth_stride2", "A", "Filter", "Image"), ALWAYS,
@@ -213,9 +214,8 @@ void leave_out_gaps(int axis) {
   auto const left = [=](int i) { return i == axis ? INT(n) : CONST_INT("Dilation", i - 1); };
   rule(2008 + axis, dilated,
        for_unit(dilated_part()) && gap > INT(n) && taps > 1 && !fits_unit(dilated_part()),
-       Op("ConvLayer_valid.dilated",
-          typed("Activations", shaped(resized("Activations", {{axis, n * taps}}), joined)), "Weights",
-          "Stride", "Bias", "Scale", gen_ConstMat_i32(1, {left(1), left(2)})));
+       Op("ConvLayer_valid.dilated", sized("Activations", resized("Activations", {{axis, n * taps}}), joined),
+          "Weights", "Stride", "Bias", "Scale", gen_ConstMat_i32(1, {left(1), left(2)})));
 }
 
 // A band that VTCM has no room for is halved until it has: into columns, down to a block of them, and then

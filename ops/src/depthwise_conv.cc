@@ -4,7 +4,6 @@
 // input channel; the kernel sees that. The others run on the vector unit, which has weights, scales and an
 // image layout of its own for them.
 #include "include/op_unit.h"
-#include "include/rule_shapes.h"
 #include "internal_includes/conv_constants.h"
 #include "internal_includes/conv_rules.h"
 #include "kernels/crouton_to_2x2.h"
@@ -25,9 +24,10 @@ int dwconv_weights_to_convweights(Tensor& out, Tensor const& weights) {
     return status::error;
   clear(out);
   for (uint32_t c = 0; c < to[3]; ++c) {
-    coords start = {}, const_size = {to[0], to[1], 1, 1};
+    coords const size = {to[0], to[1], 1, 1};
+    coords start = {};
     start[axis] = c;
-    assign_repeated(part(out, {0, 0, c % group, c}, const_size), part(weights, start, const_size));
+    assign_repeated(part(out, {0, 0, c % group, c}, size), part(weights, start, size));
   }
   return 0;
 }
@@ -205,11 +205,10 @@ namespace rules {
 
 namespace {
 
-Cond const codes = has_unsigned_codes("Activations") && DTYPE("Weights") == QUint8;
 Cond const one_filter = outputs == 1;  // for each channel
 
 Tree full_weights(std::string_view op) {
-  return typed("Weights", shaped(gen_Shape(height, width, MIN(depth, 32), depth), Op(op, "Weights")));
+  return sized("Weights", gen_Shape(height, width, MIN(depth, 32), depth), Op(op, "Weights"));
 }
 Tree as_convolution(std::string_view weights) {
   return Op("ConvLayer_valid", "Activations", full_weights(weights), "Stride", "Bias", "Scale");
@@ -262,21 +261,17 @@ Tree scales_and_biases() {
 }
 
 Tree rearranged_weights(Size rows, Size columns, int32_t reversed) {
-  return typed(
-      "Weights",
-      shaped(gen_Shape(rows, MAX(4, columns / 2 * 4), ROUNDUP(depth, 32), DIM("Weights", 3)),
-             Op("DepthwiseConvLayer.opt.rearrange_weights", "Weights", gen_ConstScalar_i32(reversed))));
+  return sized("Weights", gen_Shape(rows, MAX(4, columns / 2 * 4), ROUNDUP(depth, 32), DIM("Weights", 3)),
+               Op("DepthwiseConvLayer.opt.rearrange_weights", "Weights", gen_ConstScalar_i32(reversed)));
 }
 
 // ---- The chain that makes them
 
 void into_the_chain() {
-  Cond const takes = codes && DTYPE("*") == DTYPE("Activations") && (strides_are(1) || strides_are(2)) &&
-                     one_filter && suits_vector_unit && fits_unit(depthwise_part());
-  Tree const layer = Op("DepthwiseConvLayer_valid", layer_operands);
-  Tree const on =
-      Op("DepthwiseConvLayer_valid.opt.tmp", "Activations", "Weights", "Stride", "Bias", total_scale());
-  rule(4000, layer, takes, on);
+  rule(4000, Op("DepthwiseConvLayer_valid", layer_operands),
+       in_codes() && (strides_are(1) || strides_are(2)) && one_filter && suits_vector_unit &&
+           fits_unit(depthwise_part()),
+       Op("DepthwiseConvLayer_valid.opt.tmp", "Activations", "Weights", "Stride", "Bias", total_scale()));
 }
 
 void through_the_chain() {
@@ -312,9 +307,9 @@ void on_vector_unit() {
   Size const more_rows = height - DIM("Filter", 0), more_columns = height - DIM("Filter", 1);
   Tree const image = gen_Shape(DIM("Activations", 0), DIM("Activations", 1) + more_rows,
                                DIM("Activations", 2) + more_columns, DIM("Activations", 3));
-  Tree const mixed =
-      typed("Activations", shaped(image, Op("DepthwiseConvLayer.opt.to_crouton2x2", "Activations",
-                                            gen_Shape(more_rows, more_columns, 0, 0))));
+  Tree const mixed = sized(
+      "Activations", image,
+      Op("DepthwiseConvLayer.opt.to_crouton2x2", "Activations", gen_Shape(more_rows, more_columns, 0, 0)));
   Tree const general = Op("DepthwiseConvLayer_valid.opt.tmp4", "Activations", operands, "Filter");
   rule(4005, general, DTYPE("Activations") == QUint8, Op("DepthwiseConvLayer_valid.opt", mixed, operands));
   rule(4005, general, DTYPE("Activations") == QUInt16,
@@ -324,19 +319,18 @@ void on_vector_unit() {
 // This is settled while the layer is whole and all of its scales are known: its pieces have slices of them.
 void choose_unit() {
   Tree const layer = Op("DepthwiseConvLayer_valid", layer_operands);
-  clamp_behind(Op("DepthwiseConvLayer_valid_relu", layer_operands), INFINITY, codes, layer);
+  clamp_behind(Op("DepthwiseConvLayer_valid_relu", layer_operands), INFINITY, layer);
   rule(2001, layer,
-       codes && one_filter &&
-           ((strides_are(1) && height + width < 64) ||
-            (strides_are(2) && height < 17 && width < IF(DTYPE("Activations") == QUint8, 17, 9) &&
-             !(suits_vector_unit && !has_too_fine_channels()))),
+       in_codes() && one_filter &&
+           ((strides_are(1) && height + width <= most_taps) ||
+            (strides_are(2) && filter_for_stride_2 && (!suits_vector_unit || has_too_fine_channels()))),
        as_convolution("DepthwiseConvLayer.opt.conv_weights"));
 }
 
 void dilated_layers() {
   Tree const dilated = Op("DepthwiseConvLayerWithDilation", layer_operands, "Dilation");
   Int const dh = CONST_INT("Dilation", 0), dw = CONST_INT("Dilation", 1);
-  Cond const sound = codes && dh >= 1 && dw >= 1 && DIM("*", 3) == DIM("Activations", 3);
+  Cond const sound = in_codes() && dh >= 1 && dw >= 1 && DIM("*", 3) == DIM("Activations", 3);
   rule(2001, dilated, sound && (dh > 1 || dw > 1),
        Op("ConvLayerWithDilation", "Activations", full_weights("Weights_DW2Full"), "Stride", "Bias", "Scale",
           "Dilation"));
@@ -345,11 +339,11 @@ void dilated_layers() {
   Size const images = DIM("Activations", 0), depth = DIM("Activations", 3), apart = dh * dw;
   Size const h = ROUNDUP(DIM("Activations", 1), dh), w = ROUNDUP(DIM("Activations", 2), dw);
   Size const out_h = h / dh + 1 - height, out_w = w / dw + 1 - width;
-  auto const of_image = [](Tree size, Tree x) { return typed("Activations", shaped(size, x)); };
   Tree const whole = gen_Shape(images, h, w, depth);
-  Tree const padded = of_image(whole, Op("Pad_shape", "Activations", gen_Shape(0, 0, 0, 0), whole));
-  Tree const apart_images = of_image(gen_Shape(images * apart, h / dh, w / dw, depth),
-                                     Op("SpaceToBatch", padded, "Dilation", gen_Shape(1, 1, 4, 2)));
+  Tree const padded =
+      sized("Activations", whole, Op("Pad_shape", "Activations", gen_Shape(0, 0, 0, 0), whole));
+  Tree const apart_images = sized("Activations", gen_Shape(images * apart, h / dh, w / dw, depth),
+                                  Op("SpaceToBatch", padded, "Dilation", gen_Shape(1, 1, 4, 2)));
   Tree const results =
       shaped(gen_Shape(images * apart, out_h, out_w, depth),
              Op("DepthwiseConvLayer_valid", apart_images, "Weights", "Stride", "Bias", "Scale"));
@@ -367,7 +361,6 @@ void depthwise_conv_rules() {
   into_the_chain();
   through_the_chain();
   on_vector_unit();
-
   dilated_layers();
 }
 
