@@ -21,8 +21,6 @@ template <class T, class Add> void add_up(values const& box, T* total, coords ru
   });
 }
 
-inline uint64_t elements(coords size) { return uint64_t(size[0]) * size[1] * size[2] * size[3]; }
-
 // out(p) = done(total, n): the n elements for each result of a run, which lie in box_of(at, run), added up
 // from `first` on.
 template <class Box, class T, class Add, class Done>
@@ -34,7 +32,7 @@ void fold(values const& out, Box box_of, T first, Add add, Done done, uint32_t m
     std::fill_n(total, results, first);
     values const box = box_of(at, run);
     add_up(box, total, run, add);
-    uint64_t const n = elements(box.at.size) / elements(run);
+    uint64_t const n = count(box.at) / kernels::count(run);
     for (uint32_t i = 0; i < results; ++i) result[i] = done(total[i], n);
     write_run(out, at, run, result);
   };

@@ -38,3 +38,9 @@ template <class T> int share(T& out, T const& in) {
 }
 
 }  // namespace reshape
+
+// The output takes its place in the storage of its input, once for all runs.
+template <class T> int no_translate_inplace_alloc(T& out, T const& in) {
+  share_storage(out, in);
+  return 0;
+}

@@ -1,4 +1,4 @@
-// A part of a tensor, with padding around it where it reaches beyond.
+// A part of a tensor, with padding around it where it reaches beyond, as ops that run do it.
 #pragma once
 #include "include/op_unit.h"
 
@@ -23,6 +23,25 @@ inline int copy_window(values const& out, values const& in, Shape4 const& before
   }
   return assign_repeated(part(out, to, size), part(in, from, size));
 }
+
+// What is added in front of each axis and behind it, as the pairs of a tensor [1,1,4,2] say. Negative amounts
+// count as 0.
+struct Paddings {
+  coords before, after;
+
+  explicit Paddings(Tensor const& pairs) {
+    auto const amount = [&](uint32_t axis, uint32_t side) {
+      return kernels::to_uint(std::trunc(std::fmax(value(pairs, {0, 0, axis, side}), 0.0f)));
+    };
+    for (uint32_t i = 0; i < 4; ++i) before[i] = amount(i, 0), after[i] = amount(i, 1);
+  }
+  // Whether they make `whole` of an image of this size.
+  bool make(coords const& whole, coords const& size) const {
+    for (int i = 0; i < 4; ++i)
+      if (uint64_t(before[i]) + size[i] + after[i] != whole[i]) return false;
+    return true;
+  }
+};
 
 // All bits of a whole number.
 inline uint32_t whole_bits(Tensor const& t) {

@@ -147,8 +147,9 @@ template <class F> void each_coords(coords size, F f) {
 }
 
 inline bool empty(view const& v) { return !v.size[0] || !v.size[1] || !v.size[2] || !v.size[3]; }
-// How many elements v has.
-inline uint64_t count(view const& v) { return uint64_t(v.size[0]) * v.size[1] * v.size[2] * v.size[3]; }
+// How many elements a tensor of this size has.
+constexpr uint64_t count(coords size) { return uint64_t(size[0]) * size[1] * size[2] * size[3]; }
+inline uint64_t count(view const& v) { return count(v.size); }
 
 // Whether the first element of a tensor in croutons is also the first of a block.
 inline bool starts_at_block(view const& v) {

@@ -11,10 +11,6 @@ template <class Out, class In> int flatten_crouton_impl(Out& out, In const& in) 
 }
 
 template <class T> int flatten_inplace_impl(T& out, T const& in) { return reshape::share(out, in); }
-template <class T> int no_translate_inplace_alloc(T& out, T const& in) {
-  share_storage(out, in);
-  return 0;
-}
 
 void flatten_ops() {
   using namespace cls;

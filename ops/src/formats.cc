@@ -4,6 +4,7 @@
 #include "include/op_unit.h"
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
+#include "internal_includes/reshape.h"
 
 // ---- Copies
 
@@ -25,10 +26,6 @@ static float depth_cost(Cost const&, Op const* op) {
 
 // ---- In place
 
-template <class T> int no_translate_inplace_alloc(T& out, T const& in) {
-  share_storage(out, in);
-  return 0;
-}
 // The input may lie elsewhere in every run.
 template <class T> int format_no_translate_flat(T& out, T const& in) {
   return no_translate_inplace_alloc(out, in);

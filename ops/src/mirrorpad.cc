@@ -13,14 +13,12 @@ static int mirror_pad(Tensor& out, Tensor const& in, Tensor const& paddings, Ten
   float const wanted = std::trunc(value(mode));
   if (wanted != float(behind_edge) && wanted != float(on_edge)) return status::bad_shapes;
   uint32_t const skipped = wanted == on_edge;
-  coords before, after;
-  for (uint32_t i = 0; i < 4; ++i) {
-    before[i] = kernels::to_uint(std::fmax(value(paddings, {0, 0, i, 0}), 0.0f));
-    after[i] = kernels::to_uint(std::fmax(value(paddings, {0, 0, i, 1}), 0.0f));
+  Paddings const added(paddings);
+  auto const& [before, after] = added;
+  for (int i = 0; i < 4; ++i)
     if (uint64_t(std::max(before[i], after[i])) + skipped > std::max(size[i], skipped))
       return status::bad_shapes;
-    if (uint64_t(before[i]) + size[i] + after[i] != whole[i]) return status::error;
-  }
+  if (!added.make(whole, size)) return status::error;
   if (int const s = assign_repeated(part(out, before, size), in); failed(s)) return s;
 
   kernels::view const all = view_of(out);

@@ -41,7 +41,7 @@ int precalc_for_norm(QuantUint16& t_mantissa, QuantUint16& t_shift, QuantUint16&
     uint64_t sums[run_length], squares[run_length];
     void *const of_codes = sums, *const of_squares = squares;
     reduce_moments(kernels::flat(&of_codes, 8, run), kernels::flat(&of_squares, 8, run), box);
-    double const count = double(elements(box.size) / elements(run));
+    double const count = double(kernels::count(box) / kernels::count(run));
     float a[run_length], t[run_length];
     gammas.read(at, run, a);
     betas.read(at, run, t);

@@ -15,16 +15,9 @@ uint32_t pad_element(Tensor const& out, Tensor const& pad) {
 
 // The output has what is added in front of and behind each axis.
 int pad_common(Tensor& out, Tensor const& in, Tensor const& paddings, uint32_t element) {
-  coords const size = view_of(in).size;
-  coords before;
-  for (uint32_t i = 0; i < 4; ++i) {
-    auto const amount = [&](uint32_t side) {
-      return kernels::to_uint(std::trunc(std::fmax(value(paddings, {0, 0, i, side}), 0.0f)));
-    };
-    before[i] = amount(0);
-    if (uint64_t(before[i]) + size[i] + amount(1) != view_of(out).size[i]) return status::error;
-  }
-  return copy_window(out, in, Shape4(before), Shape4({}), element);
+  Paddings const added(paddings);
+  if (!added.make(view_of(out).size, view_of(in).size)) return status::error;
+  return copy_window(out, in, Shape4(added.before), Shape4({}), element);
 }
 
 }  // namespace

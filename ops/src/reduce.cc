@@ -83,7 +83,7 @@ template <class Out, class In, class Operation> int reduce_impl(Out& out, In con
   if (view_of(out).size != kernels::reduced(view_of(in).size, mask)) return status::error;
   constexpr uint64_t few = 4096;
   bool const as_floats = std::is_same_v<In, PlainFloat> && !empty(view_of(out)) &&
-                         elements(view_of(in).size) / elements(view_of(out).size) <= few;
+                         count(view_of(in)) / count(view_of(out)) <= few;
   auto const from = [&](auto first) { reduce(out, in, first, adding<Operation>, Operation::done); };
   as_floats ? from(Operation::first) : from(double(Operation::first));
   return 0;

@@ -66,7 +66,6 @@ bool fills_results(Graph const& g) {
   for (Op const* const op : g.run_list)
     if (auto const piece = written_by(*op); piece && piece->output < pieces.size())
       pieces[piece->output].push_back(*piece);
-  auto const elements = [](coords const& c) { return uint64_t(c[0]) * c[1] * c[2] * c[3]; };
   auto const overlap = [](Piece const& a, Piece const& b) {
     for (int i = 0; i < 4; ++i)
       if (uint64_t(a.start[i]) + a.size[i] <= b.start[i] || uint64_t(b.start[i]) + b.size[i] <= a.start[i])
@@ -76,12 +75,12 @@ bool fills_results(Graph const& g) {
   for (size_t i = 0; i < pieces.size(); ++i) {
     if (!g.output_tensors[i]) continue;
     values const all = *g.output_tensors[i];
-    uint64_t missing = elements(all.at.size);
+    uint64_t missing = count(all.at);
     if (pieces[i].size() > most_pieces) return false;
     for (auto a = pieces[i].begin(); a != pieces[i].end(); ++a) {
       if (!contains(all, a->start, a->size)) return false;
       if (std::any_of(a + 1, pieces[i].end(), [&](Piece const& b) { return overlap(*a, b); })) return false;
-      missing -= elements(a->size);
+      missing -= kernels::count(a->size);
     }
     if (missing != 0) return false;
   }
