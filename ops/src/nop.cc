@@ -22,8 +22,10 @@ void nop_ops() {
   op<nop_impl<Tensor, Tensor>>("*Nop");
   each_class<QuantUint8, QuantUint8_TCM>(
       []<class T>() { op<null_requant_impl<T, T>>("NullRequant", DEFAULT, uses_zel); });
-  op<nop_impl<QuantUint8, QUint8Crouton>>("crt_to_qu8");
-  op<nop_impl<QUint8Crouton, QuantUint8>>("qu8_to_crt");
+  each_class<QUint8Crouton, QUint8WideCrouton>([]<class T>() {
+    op<nop_impl<QuantUint8, T>>("crt_to_qu8");
+    op<nop_impl<T, QuantUint8>>("qu8_to_crt");
+  });
   op<nop_impl<QuantUint16, QUint16Crouton>>("crt_to_qu16");
   op<nop_impl<QUint16Crouton, QuantUint16>>("qu16_to_crt");
 }
