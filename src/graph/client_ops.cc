@@ -51,9 +51,9 @@ std::vector<std::string_view> parts_of(std::string_view text, std::string_view s
   return parts;
 }
 
-std::string text_of(Extents const& e) {
-  std::string text;
-  for (int64_t const x : e) text.append(text.empty() ? "[" : ",").append(std::to_string(x));
+std::string text_of(auto const& extents) {
+  std::string text = "[";
+  for (auto const x : extents) text.append(text.size() == 1 ? "" : ",").append(std::to_string(x));
   return text + "]";
 }
 
@@ -75,6 +75,7 @@ class ClientNode {
   std::string misfit;  // empty where all may be sound
 
   size_t inputs() const { return def_.inputs.size(); }
+  char const* name(size_t operand) const { return operands_[operand].name.c_str(); }
   bool has(std::string_view operand) const { return place(operand) < inputs(); }
   Extents input(size_t i) const { return extents(c_.outdef(def_.inputs[i])); }
   Extents operator[](std::string_view operand) const { return input(place(operand)); }
@@ -142,24 +143,31 @@ using Node = ClientNode;
 void as_x(Node& n) { n.output_is(n["x"]); }
 void part_of_x(Node& n) { n.output_is_within(n["x"]); }
 
-// Either is repeated along its extents of 1.
-void two(Node& n) {
-  Extents const a = n["a"], b = n["b"];
-  Extents both;
-  for (int i = 0; i < 4; ++i) {
-    if (a[i] != b[i] && a[i] != 1 && b[i] != 1)
-      return n.refuse("a is %s, b is %s", text_of(a).c_str(), text_of(b).c_str());
-    both[i] = std::max(a[i], b[i]);
+// All are repeated along their extents of 1.
+void repeated(Node& n) {
+  Extents all = n.input(0);
+  for (size_t k = 1; k < n.inputs(); ++k) {
+    Extents const x = n.input(k);
+    for (int i = 0; i < 4; ++i) {
+      if (x[i] != all[i] && x[i] != 1 && all[i] != 1)
+        return n.refuse("%s is %s, %s is %s", n.name(0), text_of(n.input(0)).c_str(), n.name(k),
+                        text_of(x).c_str());
+      all[i] = std::max(all[i], x[i]);
+    }
   }
-  n.output_is_within(both);
+  n.output_is_within(all);
 }
 
 // The place of the windows that move over an image. The last ones may end beyond it.
-Extents places(Node const& n, Pair const& padding, Pair const& window, Pair const& stride) {
+Extents places(Node& n, Pair const& padding, Pair const& window, Pair const& stride) {
   Extents most = n["x"];
+  if (std::ranges::min(stride) < 1) {
+    n.refuse("a stride is less than 1");
+    return most;
+  }
   for (int i = 0; i < 2; ++i) {
     int64_t const further = std::max<int64_t>(most[i + 1] + padding[i] - window[i], 0);
-    most[i + 1] = stride[i] > 0 ? (further + stride[i] - 1) / stride[i] + 1 : 0;
+    most[i + 1] = (further + stride[i] - 1) / stride[i] + 1;
   }
   return most;
 }
@@ -180,7 +188,10 @@ void bias_for(Node& n, int64_t outputs) {
 
 void convolution(Node& n) {
   Extents const weights = n["weights"];
-  int64_t const groups = std::max<int64_t>(n.number("groups"), 1);
+  int64_t const groups = n.number("groups");
+  if (groups < 1 || n["x"][3] % groups != 0)
+    return n.refuse("x has %lld channels, in %lld groups", n["x"][3] + 0ll, groups + 0ll);
+  if (std::ranges::min(n.pair("dilation")) < 1) return n.refuse("dilation is less than 1");
   n.equal("weights have depth", weights[2], groups > 1 ? "each group of x has" : "x has", n["x"][3] / groups);
   bias_for(n, weights[3]);
   Extents most = places(n, padding(n), taps(n), n.pair("stride"));
@@ -224,13 +235,19 @@ void reshaped(Node& n) {
   n.equal("the output has elements", elements(n.output()), "x has", elements(n["x"]));
 }
 
-// The factors and the bias are repeated.
+// Factors and shifts are repeated, x isn't.
 void scaled(Node& n) {
   as_x(n);
-  for (char const* const name : {"weights", "bias"})
+  for (size_t k = 1; k < n.inputs(); ++k)
     for (int i = 0; i < 4; ++i)
-      if (n[name][i] != 1 && n[name][i] != n["x"][i])
-        return n.refuse("%s is %s, x is %s", name, text_of(n[name]).c_str(), text_of(n["x"]).c_str());
+      if (int64_t const extent = n.input(k)[i]; extent != 1 && extent != n["x"][i])
+        return n.refuse("%s is %s, x is %s", n.name(k), text_of(n.input(k)).c_str(), text_of(n["x"]).c_str());
+}
+
+void normed(Node& n) {
+  part_of_x(n);
+  for (char const* const x : {"gamma", "beta"})
+    if (n.type(x) != Float32) n.refuse("%s is %s, not Float32", x, DType_name(n.type(x)));
 }
 
 void softmax(Node& n) {
@@ -257,6 +274,22 @@ void padded(Node& n) {
   n.output_is(sum);
 }
 
+void tiled(Node& n) {
+  Extents all = n["x"];
+  int const axes = int(std::min<int64_t>(n["multiples"][3], 4));
+  for (int i = 0; i < axes; ++i) all[4 - axes + i] *= std::max<int64_t>(n.number("multiples", i), 1);
+  n.output_is(all);
+}
+
+void gathered(Node& n) {
+  int64_t const axis = n.number("axis");
+  if (axis < -4 || axis > 3) return n.refuse("axis is %lld, not -4 to 3", axis + 0ll);
+  Extents one = n["x"];
+  one[axis & 3] = 1;
+  n.equal("the output has elements", elements(n.output()), "x and indices make",
+          elements({elements(one), elements(n["indices"]), 1, 1}));
+}
+
 bool has_axis(Node& n) {
   int64_t const axis = n.number("axis");
   if (axis < 0 || axis > 3) n.refuse("axis is %lld, not 0 to 3", axis + 0ll);
@@ -277,7 +310,13 @@ void joined(Node& n) {
 
 void transposed(Node& n) {
   Extents turned;
-  for (int i = 0; i < 4; ++i) turned[i] = n["x"][n.number("order", i) & 3];
+  int axes = 0;
+  for (int i = 0; i < 4; ++i) {
+    int64_t const axis = n.number("order", i) & 3;
+    axes |= 1 << axis;
+    turned[i] = n["x"][axis];
+  }
+  if (axes != 15) return n.refuse("order has an axis twice");
   n.output_is(turned);
   n.equal("x has elements of bytes", element_size(n.type("x")), "the output", element_size(n.output_type()));
 }
@@ -302,14 +341,14 @@ constexpr ClientOp ops[] = {
     {"TKA_ElementWiseAdd TKA_ElementWiseSubtract TKA_ElementWiseMultiply TKA_ElementWiseMinimum "
      "TKA_ElementWiseMaximum TKA_ElementWiseDivide TKA_ElementWiseEqual TKA_ElementWiseNotEqual "
      "TKA_ElementWiseLess TKA_ElementWiseLessEqual TKA_ElementWiseGreater TKA_ElementWiseGreaterEqual "
-     "LogicalAnd LogicalOr", "a, b", any, two},
-    {"TKA_ElementWisePower", "x, exponent, [scale], [shift]", any},
+     "LogicalAnd LogicalOr", "a, b", any, repeated},
+    {"TKA_ElementWisePower", "x, exponent, [scale], [shift]", any, repeated},
     {"TKA_ElementWiseSquareRoot Neg", "x", codes, as_x},
     {"TKA_ElementWiseFloor TKA_Gelu TKA_HardSwish Ceiling Reciprocal", "x", bytes, as_x},
     {"TKA_Relu TKA_Relu1 TKA_Relu6", "x", any, as_x},
     {"TKA_ReluMinMax Clamp", "x, min f1, max f1", any, as_x},
     {"ReluX", "x, max f1", any, as_x},
-    {"TKA_Prelu LeakyRelu", "x, slope", any},
+    {"TKA_Prelu LeakyRelu", "x, slope", any, repeated},
     {"TableLookup", "x, table", bytes, looked_up},
 
     // Along axes
@@ -317,8 +356,8 @@ constexpr ClientOp ops[] = {
     {"Prod SumSquared", "x, axes iN", any},
     {"TKA_Softmax", "x, beta f1, [axis i1]", any, softmax},
     {"TKA_Batchnorm", "x, weights, bias", any, scaled},
-    {"TKA_InstanceNorm", "x, gamma, beta, epsilon f1", any, as_x},
-    {"Normalization", "x, axes iN, gamma, beta, epsilon f1", bytes, part_of_x},
+    {"TKA_InstanceNorm", "x, gamma, beta, epsilon f1", any, scaled},
+    {"Normalization", "x, axes iN, gamma, beta, epsilon f1", bytes, normed},
     {"TKA_L2Norm", "x, axes iN, epsilon f1", any, part_of_x},
     {"TKA_Lrn", "x, alpha f1, beta f1, bias f1, radius i1, mode i1", any, as_x},
 
@@ -331,10 +370,10 @@ constexpr ClientOp ops[] = {
     {"TKA_StridedSlice", "x, ranges, [masks i1 …]", any},
     {"TKA_Crop", "x, ranges", any},
     {"TKA_Pad", "x, scheme i1, amounts i2, value f1", any, padded},
-    {"TKA_Tile", "x, multiples iN", any},
-    {"TKA_Gather", "x, indices, axis i1", bytes},
+    {"TKA_Tile", "x, multiples iN", any, tiled},
+    {"TKA_Gather", "x, indices, axis i1", bytes, gathered},
     {"Transpose", "x, order i4", any, transposed},
-    {"TKA_DepthToSpace TKA_SpaceToDepth", "x, block i1", any},
+    {"TKA_DepthToSpace TKA_SpaceToDepth", "x, block i1", any, reshaped},
     {"TKA_BatchToSpace TKA_SpaceToBatch", "x, block i1, pad", any},
 
     // Encodings
@@ -444,14 +483,19 @@ std::string client_name(Graph const& g, OpRef made) {
   return op == g.client_ops.end() ? name : name + " (" + std::string(without_package(op->second)) + ")";
 }
 
-std::string why_there_is_no_op(Graph const& g, OpDef const& def) {
-  std::string types;
+void tell_of_missing_op(Graph const& g, OpDef const& def) {
+  if (!is_known(def.name)) return;  // find_misfit() has told
+  auto const described = [](OutputDef const& d) {
+    std::string const type = DType_name(d.dtype);
+    return d.dtype == Multi ? type : type + " " + text_of(d.dims());
+  };
+  std::string operands;
   for (OpRef const input : def.inputs) {
     OpDef const* const x = g.find(input);
-    types.append(types.empty() ? "" : ", ").append(DType_name(x ? x->output.dtype : UNKNOWN));
+    operands.append(operands.empty() ? "" : ", ").append(x ? described(x->output) : "nothing");
   }
-  return client_name(g, def.id) + ": no " + std::string(without_package(def.name)) + "(" + types + ") -> " +
-         DType_name(def.output.dtype);
+  log_line("%s: no %s(%s) -> %s", client_name(g, def.id).c_str(),
+           std::string(without_package(def.name)).c_str(), operands.c_str(), described(def.output).c_str());
 }
 
 }  // namespace pelk

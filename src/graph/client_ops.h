@@ -25,7 +25,8 @@ OpRef find_misfit(Graph&);
 // The client's node that a node was made for, as messages name it: "node 8 (TKA_Conv2d)".
 std::string client_name(Graph const&, OpRef);
 
-// For a node that has become an op which nobody can make: "node 8 (TKA_Gelu): no gelu(Float32) -> Float32".
-std::string why_there_is_no_op(Graph const&, OpDef const&);
+// Prints a line for a definition that no op can be made of, or that its op refuses: "node 8 (TKA_Crop): no
+// Reshape(Float32 [1,4,8,4]) -> Float32 [1,6,8,4]".
+void tell_of_missing_op(Graph const&, OpDef const&);
 
 }  // namespace pelk

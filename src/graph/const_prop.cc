@@ -5,6 +5,7 @@
 #include "include/graph.h"
 #include "include/log.h"
 #include "include/nndebug.h"
+#include "src/graph/client_ops.h"
 #include "src/graph/fetch_ahead.h"
 
 namespace {
@@ -107,6 +108,7 @@ class Folder {
     if (GraphStatus const status = code_of(graph_.prepare_op(def.id, false, &unfolded_)); failed(status)) {
       unfolded_.emplace(id, status);
       if (tolerant_ || status == status::nothing_to_do || status == status::not_before_a_run) return 0;
+      pelk::tell_of_missing_op(graph_, def);
       log_line("tarsine/src/graph:1806:Oops: Could not prepare op with id %llx", id + 0ull);
       return status;
     }

@@ -4,7 +4,6 @@
 #include "include/fa_alloc.h"
 #include "include/graph.h"
 #include "include/log.h"
-#include "src/graph/client_ops.h"
 
 static GraphStatus not_found(OpRef id) {
   log_line("tarsine/src/graph:218:Oops, op %llx not found\n", id.id + 0ull);
@@ -20,7 +19,6 @@ static GraphStatus make_op(Graph& g, OpDef const& def, bool to_keep) {
   }
   OpPtr op = def.generate(io);
   if (!op) {
-    if (to_keep) log_line("%s", pelk::why_there_is_no_op(g, def).c_str());
     log_line("tarsine/src/graph:295:couldn't create op: %s\n", def.name.c_str());
     return status::error;
   }

@@ -315,6 +315,7 @@ GraphStatus Preparation::prepare_ops() {
   for (Graph::GraphOrdering::record const* const node : graph_.ordering.sorted) {
     GraphStatus const status = graph_.prepare_op({node->id}, true);
     if (!failed(status) || code_of(status) == status::nothing_to_do) continue;
+    pelk::tell_of_missing_op(graph_, *graph_.find({node->id}));
     return no_op_for({node->id}, status);
   }
   phase("prepare_prepare_op");

@@ -95,7 +95,7 @@ TEST(ClientOps, MistakesAreToldBeforeAnythingRuns) {
       {[](auto& n) {
          return n.node("TKA_Gelu", {n.x()}, {1, 8, 8, 4}, Float32);
        },
-       " (TKA_Gelu): no gelu(QUint8) -> Float32"},
+       " (TKA_Gelu): no gelu(QUint8 [1,8,8,4]) -> Float32 [1,8,8,4]"},
       {[](auto& n) { return n.node("TKA_Sigmoid", {n.x()}); }, " (TKA_Sigmoid): no op of this name"},
       {[](auto& n) {
          return n.node("TKA_Concat", {n.x(), n.integer(-1)});
@@ -106,6 +106,26 @@ TEST(ClientOps, MistakesAreToldBeforeAnythingRuns) {
          return n.node("TKA_Concat", {x, x, n.integer(3)}, {1, 8, 8, 9});
        },
        " (TKA_Concat): the output is [1,8,8,9], not [1,8,8,8]"},
+      {[](auto& n) {
+         return n.node("TKA_Crop", {n.x(), n.ints({1, 1, 3, 3}, {0, 8, 1, 0, 8, 1, 0, 2, 1})}, {1, 8, 8, 3});
+       },
+       " (TKA_Crop): no Reshape(QUint8 [1,8,8,2]) -> QUint8 [1,8,8,3]"},
+      {[](auto& n) {
+         return n.node("TKA_Tile", {n.x(), n.pair(2, 1)});
+       },
+       " (TKA_Tile): the output is [1,8,8,4], not [1,8,16,4]"},
+      {[](auto& n) {
+         return n.node("TKA_Gather", {n.x(), n.pair(1, 3), n.integer(3)});
+       },
+       " (TKA_Gather): the output has elements 256, x and indices make 128"},
+      {[](auto& n) {
+         return n.node("TKA_Prelu", {n.x(), n.ones(2)});
+       },
+       " (TKA_Prelu): x is [1,8,8,4], slope is [1,1,1,2]"},
+      {[](auto& n) {
+         return n.node("Normalization", {n.x(), n.integer(3), n.bias(1), n.ones(1), n.ones(1)});
+       },
+       " (Normalization): gamma is QInt32, not Float32"},
       {[](auto& n) {
          return n.node("Transpose", {n.x(), n.ints({1, 1, 1, 4}, {0, 2, 1, 3})}, {1, 8, 8, 4}, QUInt16);
        },
