@@ -78,7 +78,10 @@ std::unique_ptr<pelk::OpDef_ConstBase> client_constant(Graph& g, OpRef id, Outpu
                                                        void const* data, size_t bytes) {
   try {
     return is_proper(d) ? pelk::make_constant(g, id, d, data, bytes) : nullptr;
-  } catch (std::runtime_error const&) { return nullptr; }
+  } catch (std::runtime_error const& e) {
+    log_line("node %llu: %s", id.id + 0ull, e.what());
+    return nullptr;
+  }
 }
 
 }  // namespace

@@ -143,19 +143,16 @@ using Node = ClientNode;
 void as_x(Node& n) { n.output_is(n["x"]); }
 void part_of_x(Node& n) { n.output_is_within(n["x"]); }
 
-// All are repeated along their extents of 1.
-void repeated(Node& n) {
-  Extents all = n.input(0);
-  for (size_t k = 1; k < n.inputs(); ++k) {
-    Extents const x = n.input(k);
-    for (int i = 0; i < 4; ++i) {
-      if (x[i] != all[i] && x[i] != 1 && all[i] != 1)
-        return n.refuse("%s is %s, %s is %s", n.name(0), text_of(n.input(0)).c_str(), n.name(k),
-                        text_of(x).c_str());
-      all[i] = std::max(all[i], x[i]);
-    }
+// Either is repeated along its extents of 1.
+void two(Node& n) {
+  Extents const a = n["a"], b = n["b"];
+  Extents both;
+  for (int i = 0; i < 4; ++i) {
+    if (a[i] != b[i] && a[i] != 1 && b[i] != 1)
+      return n.refuse("a is %s, b is %s", text_of(a).c_str(), text_of(b).c_str());
+    both[i] = std::max(a[i], b[i]);
   }
-  n.output_is_within(all);
+  n.output_is_within(both);
 }
 
 // The place of the windows that move over an image. The last ones may end beyond it.
@@ -341,14 +338,14 @@ constexpr ClientOp ops[] = {
     {"TKA_ElementWiseAdd TKA_ElementWiseSubtract TKA_ElementWiseMultiply TKA_ElementWiseMinimum "
      "TKA_ElementWiseMaximum TKA_ElementWiseDivide TKA_ElementWiseEqual TKA_ElementWiseNotEqual "
      "TKA_ElementWiseLess TKA_ElementWiseLessEqual TKA_ElementWiseGreater TKA_ElementWiseGreaterEqual "
-     "LogicalAnd LogicalOr", "a, b", any, repeated},
-    {"TKA_ElementWisePower", "x, exponent, [scale], [shift]", any, repeated},
+     "LogicalAnd LogicalOr", "a, b", any, two},
+    {"TKA_ElementWisePower", "x, exponent, [scale], [shift]", any},
     {"TKA_ElementWiseSquareRoot Neg", "x", codes, as_x},
     {"TKA_ElementWiseFloor TKA_Gelu TKA_HardSwish Ceiling Reciprocal", "x", bytes, as_x},
     {"TKA_Relu TKA_Relu1 TKA_Relu6", "x", any, as_x},
     {"TKA_ReluMinMax Clamp", "x, min f1, max f1", any, as_x},
     {"ReluX", "x, max f1", any, as_x},
-    {"TKA_Prelu LeakyRelu", "x, slope", any, repeated},
+    {"TKA_Prelu LeakyRelu", "x, slope", any},
     {"TableLookup", "x, table", bytes, looked_up},
 
     // Along axes

@@ -112,7 +112,7 @@ void WrapperOp::serialize(Serializer& s) const {
 
 std::unique_ptr<Tensor> constant_tensor(Graph& g, OutputDef const& d, void const* data, bool second_count) {
   std::unique_ptr<Tensor> const over_data = tensor_generator_lookup<Tensor>::make(d, g);
-  if (!over_data) throw std::runtime_error("no tensor for a constant");
+  if (!over_data) throw std::runtime_error("no tensor has this rank and type");
   over_data->set_raw_data_despite_danger(const_cast<void*>(data));
   return over_data->persistent_clone(g.allocator.get(), second_count);
 }

@@ -116,16 +116,18 @@ TEST_F(Construction, RefusesBadConstants) {
       {1, row, 8, 9, "1344:id 1 already in graph"},
       {10, {9, DType::Int32}, 0, 7, improper},
       {10, {4, DType::None}, 0, 7, improper},
-      {10, row, 7, 7, improper},
+      {10, row, 7, 7, "node 10: constant with too few bytes"},
       {10, {0, DType::Float32}, 3, 7, improper},
       {10, {4, DType::QUint8, {1 << 16, 1 << 16, 1 << 16, 1 << 16}}, 8, 7, improper},
-      {10, {3, DType::Int32, {1, 1, 2}}, 8, 7, improper},
+      {10, {3, DType::Int32, {1, 1, 2}}, 8, 7, "node 10: no tensor has this rank and type"},
       {10, {0, DType::QUint8}, 1, 7, improper},
   };
   for (auto const& c : cases) {
     std::vector<uint8_t> const data(c.bytes, 7);
-    expect_refusal([&] { return graph.append_const_node(c.node, c.output, data.data(), c.bytes); }, c.status,
-                   {c.line});
+    GraphStatus status = 0;
+    auto const append = [&] { status = graph.append_const_node(c.node, c.output, data.data(), c.bytes); };
+    EXPECT_PRED2(test::mentions, test::printed_by(append), c.line);
+    EXPECT_EQ(status, c.status) << c.line;
   }
   EXPECT_EQ(graph.opdefs.size(), 1);
   EXPECT_EQ(graph.state(), Graph::construction);

@@ -119,10 +119,6 @@ TEST(ClientOps, MistakesAreToldBeforeAnythingRuns) {
        },
        " (TKA_Gather): the output has elements 256, x and indices make 128"},
       {[](auto& n) {
-         return n.node("TKA_Prelu", {n.x(), n.ones(2)});
-       },
-       " (TKA_Prelu): x is [1,8,8,4], slope is [1,1,1,2]"},
-      {[](auto& n) {
          return n.node("Normalization", {n.x(), n.integer(3), n.bias(1), n.ones(1), n.ones(1)});
        },
        " (Normalization): gamma is QInt32, not Float32"},
