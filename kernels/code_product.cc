@@ -20,6 +20,8 @@ constexpr uint32_t panel_columns = 2 * per_register<int32_t>;  // that are packe
 constexpr uint32_t most_rows = 128;                            // that they serve
 constexpr uint32_t tile_rows = float_tile::most_pixels;        // whose sums stay in registers
 
+// Some columns of the second matrix, as far as `longest` rows go, packed. The sum of a row begins with
+// `start_of_row`; for each piece of its length, `add_products` then adds what comes of the packed one.
 template <class Code> class Panel;
 
 // Four bytes are multiplied at a time, unsigned by signed. So the packed codes are lowered by 128, and what
@@ -38,7 +40,10 @@ template <> class Panel<uint8_t> {
 
   void pack(code_matrix<uint8_t> const& m, uint32_t length, uint32_t columns) {
     if (columns < panel_columns) std::memset(packed_, 0, sizeof packed_);
-    m.next_row == 1 ? pack_columns(m, length, columns) : pack_rows(m, length, columns);
+    if (m.next_row == 1)
+      pack_columns(m, length, columns);
+    else
+      pack_rows(m, length, columns);
 
     vec<int32_t> totals[2] = {};
     vec<uint8_t> const ones = vec<uint8_t>{} + uint8_t(1);

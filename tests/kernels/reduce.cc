@@ -9,16 +9,18 @@ using namespace test;
 
 namespace {
 
-// Every set of axes, in any layouts.
+// Every set of axes, in any layouts; results of 64 bits are flat.
 template <class T> void check(void (*reduce)(view const&, view const&), T none, auto add) {
   uint32_t const mask = up_to(15);
   coords size = {1 + up_to(2), 1 + up_to(20), 1 + up_to(70), 1 + up_to(70)};
   if (up_to(4) == 0) size = {1, 3 + up_to(9), 3 + up_to(9), size[3]};
   if (size[0] * size[1] * size[2] < 200) size[up_to(2)] += 300;  // more than 16 bits can sum
-  auto in = any_image(1, size), out = any_image(sizeof(T), reduced(size, mask));
+  auto in = any_image(1, size), out = sizeof(T) == 8
+                                          ? std::make_unique<image>(nullptr, 8, reduced(size, mask))
+                                          : any_image(sizeof(T), reduced(size, mask));
   if (up_to(1)) {  // layouts with a walk of their own
     in = std::make_unique<image>(up_to(1) ? &tall_8 : &wide_8, 1, size, coords{0, up_to(9), up_to(9), 0});
-    layout const* const order = up_to(1) ? nullptr : sizeof(T) == 1 ? &tall_8 : &wide_32;
+    layout const* const order = up_to(1) || sizeof(T) == 8 ? nullptr : sizeof(T) == 1 ? &tall_8 : &wide_32;
     out =
         std::make_unique<image>(order, sizeof(T), reduced(size, mask), coords{0, order ? up_to(9) : 0, 0, 0});
   }
@@ -39,6 +41,23 @@ TEST(Reduce, AddsAndComparesAlongAnyAxes) {
     check<int32_t>(reduce_sum, 0, std::plus<int32_t>());
     check<uint8_t>(reduce_max, 0, [](uint8_t a, uint8_t b) { return std::max(a, b); });
     check<uint8_t>(reduce_min, 255, [](uint8_t a, uint8_t b) { return std::min(a, b); });
+  }
+}
+
+TEST(Reduce, AddsCodesAndTheirSquares) {
+  for (int i = 0; i < 60 && !HasFatalFailure(); ++i) {
+    check<uint64_t>(
+        [](view const& sums, view const& in) {
+          image const squares(nullptr, 8, sums.size);
+          reduce_moments(sums, squares.elements, in);
+        },
+        0, std::plus<uint64_t>());
+    check<uint64_t>(
+        [](view const& squares, view const& in) {
+          image const sums(nullptr, 8, squares.size);
+          reduce_moments(sums.elements, squares, in);
+        },
+        0, [](uint64_t sum, uint64_t code) { return sum + code * code; });
   }
 }
 
