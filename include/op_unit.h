@@ -106,8 +106,8 @@ template <auto F>
 using OpOf = std::conditional_t<SignatureOf<decltype(F)>::variadic, VariadicOp<F>, TypicalOp<F>>;
 
 // Params::fill(outputs, inputs) works out once what every run needs, and returns the function that runs on
-// it and must not throw, or null for the ordinary way. It keeps no address of a flat tensor's data: that may
-// change.
+// it and must not throw, or null for the ordinary way. It reads no elements, since memory is the graph's only
+// while that runs, and keeps no address of a flat tensor's data: that may change.
 template <auto F, class Params> class TypicalOpWithCompiler : public TypicalOp<F> {
  public:
   using TypicalOp<F>::TypicalOp;

@@ -60,13 +60,13 @@ size_t bind(Tensor* tensor, tarsine_nn_tensordef const& buffer) {
 }
 
 // By the names of the client's node and of the op, which only the registry knows.
-void report_failure(Graph const& g, Op const& op, GraphStatus status) {
-  char const* name = "its op";
+void report_failure(Graph const& g, Op const& op, GraphStatus status) try {
+  std::string name = "its op";
   for (pelk::string_tag_t const known : pelk::registered_op_names())
     for (pelk::op_reg_parms const& form : pelk::registered_ops(known))
-      if (*form.type == op.get_type_extended()) name = known.c_str();
-  log_line("%s: %s fails with %d", pelk::client_name(g, {op.id()}).c_str(), name, code_of(status));
-}
+      if (*form.type == op.get_type_extended()) name = pelk::without_package(known);
+  log_line("%s: %s fails with %d", pelk::client_name(g, {op.id()}).c_str(), name.c_str(), code_of(status));
+} catch (std::bad_alloc const&) {}  // the status tells too, and the next run may find memory
 
 }  // namespace
 

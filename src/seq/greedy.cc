@@ -1,3 +1,5 @@
+// Runs of as many groups as fit into the fast memory, one after the other. To know what groups need takes
+// long, so each try tells how far the next one goes.
 #include <unordered_map>
 
 #include "src/seq/subgraphs.h"

@@ -111,7 +111,7 @@ TEST_F(Execution, StartsAnewAfterAFailure) {
     seen.push_back(x);
     return seen.size() == 2 ? 7 : 0;
   };
-  g.run(start);
+  EXPECT_EQ(printed_by_run(), "node 3 (Step): Step fails with 7\n");
   EXPECT_EQ(g.status, 7);
   EXPECT_EQ(g.run(start), after(3));
   EXPECT_EQ(seen, (std::vector<int32_t>{0, 1, 0, 1, 2}));
