@@ -54,6 +54,24 @@ struct Node {
   }
 };
 
+// Fills the weights of a layer, [inputs, outputs] or transposed, so that each output is half the difference
+// of two inputs: those that are returned. That leaves little to do for the plain reference.
+using Pairs = std::vector<std::array<uint32_t, 2>>;
+inline Pairs half_differences(auto& random, Node& weights, uint32_t inputs, uint32_t outputs,
+                              bool transposed = false) {
+  weights.values.assign(size_t(inputs) * outputs, 0);
+  Pairs pairs(outputs);
+  for (uint32_t i = 0; i < outputs; ++i) {
+    auto const weight = [&](uint32_t input) -> float& {
+      return weights.values[transposed ? size_t(i) * inputs + input : size_t(input) * outputs + i];
+    };
+    pairs[i] = {uint32_t(random() % inputs), uint32_t(random() % inputs)};
+    weight(pairs[i][0]) += 0.5f;
+    weight(pairs[i][1]) -= 0.5f;
+  }
+  return pairs;
+}
+
 class CheckedNetwork {
  public:
   using Options = std::vector<std::pair<char const*, char const*>>;

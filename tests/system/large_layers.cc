@@ -34,7 +34,7 @@ class Layers : public CheckedNetwork {
   Node convolve(Node const& x, Taps const& v, Taps const& u, uint32_t outputs, uint32_t groups = 1) {
     uint32_t const inputs = x.size[3] / groups;
     Node weights = {0, {v.size, u.size, inputs, outputs}, weight_codes, {}};
-    Pairs const pairs = half_differences(weights, v.size * u.size * inputs, outputs);
+    Pairs const pairs = half_differences(random_, weights, v.size * u.size * inputs, outputs);
     return with_bias("TKA_Conv2d", x, weights,
                      {pair(v.stride, u.stride), pads(v, u), client.integer(int(groups)), pair(v.gap, u.gap)},
                      {x.size[0], v.count(x.size[1]), u.count(x.size[2]), outputs}, [&](coords c) {
@@ -49,7 +49,7 @@ class Layers : public CheckedNetwork {
   Node depthwise(Node const& x, Taps const& v, Taps const& u) {
     uint32_t const depth = x.size[3];
     Node weights = {0, {v.size, u.size, depth, 1}, weight_codes, {}};
-    Pairs const pairs = half_differences(weights, v.size * u.size, depth);
+    Pairs const pairs = half_differences(random_, weights, v.size * u.size, depth);
     uint32_t const ones = constant({0, {1, 1, 1, depth}, floats, std::vector<float>(depth, 1)}).id;
     return with_bias(
         "TKA_DepthwiseConv_w_scale", x, weights,
@@ -66,7 +66,7 @@ class Layers : public CheckedNetwork {
   Node connect(Node const& x, uint32_t outputs, std::string const& op = "TKA_FullyConnected") {
     uint32_t const length = x.size[3], rows = uint32_t(elements(x.size)) / length;
     Node weights = {0, {1, 1, outputs, length}, weight_codes, {}};
-    Pairs const pairs = half_differences(weights, length, outputs, true);
+    Pairs const pairs = half_differences(random_, weights, length, outputs, true);
     return with_bias(op, x, weights, {}, {1, 1, rows, outputs}, [&](coords c) {
       float const* const row = &x.values[size_t(c[2]) * length];
       return (row[pairs[c[3]][0]] - row[pairs[c[3]][1]]) / 2;
@@ -106,21 +106,6 @@ class Layers : public CheckedNetwork {
   }
 
  private:
-  // Two inputs for each output, and the weights [inputs, outputs] for them, which may be transposed.
-  using Pairs = std::vector<std::array<uint32_t, 2>>;
-  Pairs half_differences(Node& weights, uint32_t inputs, uint32_t outputs, bool transposed = false) {
-    weights.values.assign(size_t(inputs) * outputs, 0);
-    Pairs pairs(outputs);
-    for (uint32_t i = 0; i < outputs; ++i) {
-      pairs[i] = {below(inputs), below(inputs)};
-      auto const weight = [&](uint32_t input) -> float& {
-        return weights.values[transposed ? size_t(i) * inputs + input : size_t(input) * outputs + i];
-      };
-      weight(pairs[i][0]) += 0.5f;
-      weight(pairs[i][1]) -= 0.5f;
-    }
-    return pairs;
-  }
   Node logistic(Node const& x) {
     auto const f = [](float v) { return 1 / (1 + std::exp(-v)); };
     std::vector<uint8_t> table(256);

@@ -340,7 +340,7 @@ class RandomNetwork {
     constexpr float step = 1 / 64.0f;
     Node weights = {
         0, filter, by_channel ? Format{DType::QInt8, {step, 0}} : Format{DType::QUint8, {step, 128}}, {}};
-    Pairs const pairs = half_differences(weights, elements(filter) / channels, channels);
+    Pairs const pairs = half_differences(random_, weights, elements(filter) / channels, channels);
     auto const element = [&, h = h, w = w](coords c, uint32_t tap) {  // row, column and channel in one
       uint32_t const row = c[1] * v.stride + tap / inputs / u.size * v.gap - v.before,
                      column = c[2] * u.stride + tap / inputs % u.size * u.gap - u.before;
@@ -363,30 +363,13 @@ class RandomNetwork {
     return Result{y, true, 1 / 30.0f};  // sums of 16-bit codes lose their last 8 bits
   }
 
-  // Two inputs for each output of a layer.
-  using Pairs = std::vector<std::array<uint32_t, 2>>;
-  // Weights [inputs, outputs], which may be transposed.
-  Pairs half_differences(Node& weights, uint32_t inputs, uint32_t outputs, bool transposed = false) {
-    weights.values.assign(inputs * outputs, 0);
-    Pairs pairs(outputs);
-    for (uint32_t i = 0; i < outputs; ++i) {
-      auto const weight = [&](uint32_t input) -> float& {
-        return weights.values[transposed ? i * inputs + input : input * outputs + i];
-      };
-      pairs[i] = {below(inputs), below(inputs)};
-      weight(pairs[i][0]) += 0.5f;
-      weight(pairs[i][1]) -= 0.5f;
-    }
-    return pairs;
-  }
-
   Maybe connect(Result const& x) {
     if (!is(x.node, {DType::QUint8, DType::QUInt16, DType::Float32})) return {};
     auto const [b, h, w, depth] = x.node.size;
     uint32_t const inputs = depth, outputs = one_of({1u, 8u, 33u, 64u});
     bool const codes = is_quantized(x.node.format.type);
     Node weights = {0, {1, 1, outputs, inputs}, codes ? Format{DType::QUint8, {1 / 64.0f, 128}} : floats, {}};
-    Pairs const pairs = half_differences(weights, inputs, outputs, true);
+    Pairs const pairs = half_differences(random_, weights, inputs, outputs, true);
     Node const bias = n_.constant({{1, 1, 1, outputs}, codes ? wide_codes : floats, -1, 1});
     Node const y = make("TKA_FullyConnected", {x.node.id, n_.constant(weights).id, bias.id},
                         {1, 1, b * h * w, outputs}, x.node.format.type, [&](coords c) {
@@ -405,7 +388,7 @@ class RandomNetwork {
     if (elements({b, h, depth, columns}) > 20'000) return {};
     bool const codes = is_quantized(x.node.format.type);
     Node weights = {0, {b, h, depth, columns}, codes ? Format{DType::QUint8, {1 / 64.0f, 128}} : floats, {}};
-    Pairs const pairs = half_differences(weights, depth, columns);
+    Pairs const pairs = half_differences(random_, weights, depth, columns);
     std::vector<float> const one = weights.values;
     while (weights.values.size() < elements(weights.size))
       weights.values.insert(weights.values.end(), one.begin(), one.end());
