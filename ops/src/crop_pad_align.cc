@@ -18,9 +18,8 @@ int cut(Tensor& out, Tensor const& in, int64_t row, int64_t column) {
   return 0;
 }
 
-constexpr uint32_t side = 40;  // what the crops of fixed size leave out
-constexpr uint32_t overlap =
-    8;  // rows of the upper part that the lower one repeats, on either side of the cut
+constexpr uint32_t side = 40;    // what the crops of fixed size leave out
+constexpr uint32_t overlap = 8;  // rows by which each part reaches beyond the cut
 
 }  // namespace
 

@@ -8,8 +8,6 @@
 #include "internal_includes/real_op.h"
 #include "internal_includes/real_runs.h"
 
-// ---- Real numbers
-
 // Persisted, don't change: the names of the operations.
 template <class T> struct sub_operation {
   T operator()(T a, T b) const { return a - b; }
@@ -55,8 +53,6 @@ template <class T, class F> int elementwise_impl(T& out, T const& a, T const& b)
   return in_reals<F>(out, a, b);
 }
 
-// ---- Rows
-
 template <class F> static void real_ops(std::string_view name) {
   op<elementwise_impl<Tensor, F>>(name);
   op<elementwise_impl<cls::PlainFloat, F>>(name, SNAIL);
@@ -65,7 +61,6 @@ template <class F> static void real_ops(std::string_view name) {
 void elementwise_ops() {
   using namespace cls;
   real_ops<add_operation<float>>("Add");
-
   real_ops<sub_operation<float>>("Sub");
   real_ops<mul_operation<float>>("Mul");
   op<elementwise_impl<QUint16Crouton_TCM, mul_operation<float>>>("Mul", SNAIL);

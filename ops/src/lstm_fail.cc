@@ -1,7 +1,7 @@
 // Stands for an LSTM that cannot be run. A graph with one can be prepared and stored like any other.
 #include "include/op_unit.h"
 
-template <class T> int tka_lstm_bad_config(T&, T&, Vector<T*> const&) { return 7; }
+template <class T> int tka_lstm_bad_config(T&, T&, Vector<T*> const&) { return status::bad_description; }
 
 // It takes any inputs, and reads none.
 namespace pelk {

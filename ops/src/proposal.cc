@@ -78,6 +78,8 @@ struct Limits {
   float overlap, least;   // of two boxes; width and height
 };
 
+uint64_t elements(Tensor const& t) { return t.total_storage_elements(); }
+
 // The results of all images, one behind the other.
 struct Results {
   PlainFloat &scores, &boxes;
@@ -85,9 +87,9 @@ struct Results {
   size_t count = 0;
 
   void clear() const {
-    for (Tensor* const t :
-         {static_cast<Tensor*>(&scores), static_cast<Tensor*>(&boxes), static_cast<Tensor*>(&images)})
-      ::clear(*t);
+    ::clear(scores);
+    ::clear(boxes);
+    ::clear(images);
   }
   bool have_room_for(size_t more) const {
     size_t const all = count + more;
@@ -98,7 +100,6 @@ struct Results {
     static_cast<Box*>(boxes.raw_data())[count] = box;
     static_cast<int32_t*>(images.raw_data())[count++] = int32_t(image);
   }
-  static uint64_t elements(Tensor const& t) { return t.total_storage_elements(); }
 };
 
 // `indices` has room for those of all boxes.
@@ -135,7 +136,6 @@ int generateProposals(PlainFloat& scores, PlainFloat& boxes, Int32& images, Plai
                       PlainFloat const& row_step, PlainFloat const& column_step, Int32 const& pre_nms_limit,
                       Int32 const& post_nms_limit, PlainFloat const& iou_threshold,
                       PlainFloat const& min_size) {
-  auto const elements = [](Tensor const& t) { return t.total_storage_elements(); };
   auto const [n, height, width, per_cell] = view_of(in_scores).size;
   uint64_t const candidates = n == 0 ? 0 : uint64_t(height) * width * per_cell;
   uint64_t const sizes = n == 0 ? 0 : (n - 1) * uint64_t(image_sizes.dim(3)) + 2;

@@ -1,6 +1,5 @@
 // Sums, means, minima and maxima of 8-bit codes along some axes. Sums have 32 bits, and are codes again in a
 // second step.
-
 #include "include/log.h"
 #include "include/op_unit.h"
 #include "include/rule_families.h"

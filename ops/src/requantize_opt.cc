@@ -31,7 +31,7 @@ template <class Out, class In> int requantize_qi16_qu8(Out& out, In const& in) {
   float const from = in.interface_scale(), to = out.interface_scale(), ratio = from / to;
   if (!(2 * from <= to && ratio >= 0x1p-11f)) {
     log_line("tarsine/ops/src/requantize_opt:30:Requantize_qi16_to_qu8 got infeasible scaling parameters!");
-    return 7;
+    return status::bad_description;
   }
   if (view_of(out).size != view_of(in).size) return status::error;
   each(view_of(out), narrow(ratio, std::clamp(out.interface_offset(), 0, 255)), view_of(in));
