@@ -209,7 +209,8 @@ void named_forms() {
           DIM("*", 2) * width <= DIM("In", 2) && counts_padding == 1,
       Op("AvgPool_valid", shaped(gen_Shape(DIM("*", 0), 2 * DIM("*", 1), 2 * DIM("*", 2), DIM("*", 3)), half),
          two, two, "count_pad"));
-  rule(2001, pool, height == 1 && width == 1 && DIM("Stride", 1) == 1 && DIM("Stride", 2) == 1,
+  rule(2001, pool,
+       height == 1 && width == 1 && DIM("Stride", 1) == 1 && DIM("Stride", 2) == 1 && same_shape("In", "*"),
        Op("Requantize", "In"));
 }
 

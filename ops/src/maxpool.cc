@@ -112,22 +112,22 @@ void maxpool_rules() {
         {{"In", AUTOSPLIT_SLICE("In", pool_split_start_valid("I", "In", "Window", "Stride"),
                                 pool_split_size_valid("I", "In", "Window", "Stride"))}});
 
-  // Without a window only the stride is left. A stride in rows only comes behind the pooling, unless the last
-  // windows reach beyond the image.
+  // Without a window only the stride is left. A stride in rows only comes behind the pooling. "Decimate" goes
+  // to the end of an image: a result that ends before it, or beyond, is left to the pooling.
   Size const height = DIM("Window", 1), width = DIM("Window", 2);
+  Size const rows = DIM("In", 1) - height + 1, columns = DIM("In", 2) - width + 1;  // where windows can begin
+  auto const goes_to_the_end = [](int axis, Size const& places) {
+    return DIM("*", axis) == (places + DIM("Stride", axis) - 1) / DIM("Stride", axis);
+  };
+  Cond const decimates = goes_to_the_end(1, rows) && goes_to_the_end(2, columns);
   Cond const single = height == 1 && width == 1, strided = DIM("Stride", 1) > 1 || DIM("Stride", 2) > 1;
-  rule(4000, pool, single && strided, Op("Decimate", "In", "Stride"));
+  rule(4000, pool, single && strided && decimates, Op("Decimate", "In", "Stride"));
   Tree const every_row = Op("MaxPool_valid", "In", "Window", gen_Shape(1, 1, 1, 1));
-  rule(4000, pool,
-       height == width && !single && DIM("Stride", 2) == 1 && DIM("Stride", 1) == 2 &&
-           DIM("*", 1) == (DIM("In", 1) - height + 2) / 2,
-       Op("Decimate",
-          shaped(gen_Shape(DIM("In", 0), DIM("In", 1) - height + 1, DIM("In", 2) - width + 1, DIM("In", 3)),
-                 every_row),
-          "Stride"));
+  rule(4000, pool, height == width && !single && DIM("Stride", 2) == 1 && DIM("Stride", 1) == 2 && decimates,
+       Op("Decimate", shaped(gen_Shape(DIM("In", 0), rows, columns, DIM("In", 3)), every_row), "Stride"));
 
   runs_on_croutons_in_vtcm({.op = pool, .data = {"In"}, .name = "MaxPool_valid.tcm"});
-  rule(4011, Op("MaxPool_valid.tcm", "In", "Window", "Stride"), single && strided,
+  rule(4011, Op("MaxPool_valid.tcm", "In", "Window", "Stride"), single && strided && decimates,
        Op("Decimate.tcm", "In", "Stride"));
 }
 
