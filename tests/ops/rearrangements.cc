@@ -1,4 +1,5 @@
 // Exchanges between space and depth, or space and batch.
+#include "include/rule_families.h"
 #include "tests/support/client.h"
 #include "tests/support/ops.h"
 #include "tests/support/surroundings.h"
@@ -87,11 +88,17 @@ TEST(Rearrangements, AreRightEverywhere) {
     expect_right_everywhere(c);
 }
 
-// Sizes from a client or a stored graph.
-// Between two ops that run there.
+// Where their data are there already, or their result is wanted there.
 TEST(Rearrangements, StayInFastMemory) {
+  auto const expect_no_way_back = [](OpCase const& c) {
+    for (Place const place : {Place::vtcm, Place::croutons})
+      for (std::string const& op : ops_made(c, place))
+        EXPECT_FALSE(op.ends_with("from_vtcm")) << op << " beside " << c.op << " " << name_of(place);
+  };
   coords const image = {1, 16, 16, 32}, cells = {1, 8, 8, 128}, small = {1, 16, 16, 3}, few = {1, 8, 8, 12};
   Size const two = {2, 2};
+  expect_no_way_back(
+      {"TKA_SpaceToDepth", {data(image, floats), block(2, 2)}, {{cells, floats, space_to_depth(two)}}});
   for (Format const& f : {bytes, words})
     for (OpCase const& c : {
              OpCase{"TKA_SpaceToDepth", {data(image, f), block(2, 2)}, {{cells, f, space_to_depth(two)}}},
@@ -102,10 +109,20 @@ TEST(Rearrangements, StayInFastMemory) {
                     {data({4, 8, 8, 32}, f), block(2, 2), sides({0, 0, 0, 0})},
                     {{image, f, batch_to_space(two)}}},
          })
-      for (std::string const& op : ops_made(c, Place::vtcm))
-        EXPECT_FALSE(op.ends_with("from_vtcm")) << op << " behind " << c.op;
+      expect_no_way_back(c);
+
+  // Behind an op that knows no fast memory, the data are moved, not the result.
+  Client n;
+  uint32_t const x = n.node("Nop", {n.input(image, DType::QUint8)}, image, DType::QUint8),
+                 cell = n.constant<int32_t>(Client::def({1, 1, 1, 2}, DType::Int32), {2, 2});
+  uint32_t const cut = n.node("TKA_SpaceToDepth", {x, cell}, cells, DType::QUint8);
+  n.output({n.node(rules::croutons.into, {cut}, cells, DType::QUint8)});
+  ASSERT_EQ(n.prepare(), 0);
+  std::vector<std::string> const ops = ops_of(n.graph());
+  EXPECT_LT(std::ranges::find(ops, rules::croutons.into), std::ranges::find(ops, "Transpose_impl"));
 }
 
+// Sizes from a client or a stored graph.
 TEST(Rearrangements, RefuseWhatDoesNotFit) {
   Ops t;
   struct {

@@ -241,6 +241,23 @@ TEST(SlicesAndJoins, JoinsOfFewChannelsAreCut) {
   }
 }
 
+// In VTCM a join consists of its inputs' blocks, if each begins with one of its own.
+TEST(SlicesAndJoins, JoinedChannelsBeginWithABlock) {
+  test::Rewriting rewritten(concat_lowering_rules);
+  rewritten.leaf("x", image(8, 8, 40));
+  rewritten.leaf("y", image(8, 8, 32));
+  auto const join = [](Tree a, Tree b) { return Op("Concat", number(3), a, b); };
+  EXPECT_EQ(rewritten(join("x", "y"), image(8, 8, 72)),
+            "Concat(3, AlignedSlice(x, [0, 0, 0, 0]), AlignedSlice(y, [0, 0, 0, 0]))");
+  EXPECT_EQ(rewritten(join("y", "x"), image(8, 8, 72)), "Concat(3, y, x)");
+
+  // A window of what a graph input is joined with: each part is padded by itself.
+  Tree const joined = shaped(shape({1, 8, 8, 35}), join("y", graph_input({1, 8, 8, 3})));
+  std::string const result = rewritten(window(joined, {0, 1, 0, 0}, {}, {1, 9, 8, 35}), image(9, 8, 35));
+  EXPECT_TRUE(result.starts_with("Concat(3, SlicePad_shape(y, [0, 1, 0, 0]")) << result;
+  EXPECT_EQ(occurrences(result, "SlicePad_shape("), 2u) << result;
+}
+
 // As long as the rest doesn't fit into VTCM, where two rows take as much as eight.
 TEST(SlicesAndJoins, ThinBandsAreJoinedOneByOne) {
   test::Rewriting rewritten(concat_lowering_rules);
