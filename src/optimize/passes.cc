@@ -11,14 +11,23 @@ using rules::Tree;
 
 // ---- From tables to passes
 
-static std::vector<Rule>& entered() {  // since the last passes were built
-  static auto& all = *new std::vector<Rule>;
+namespace {
+
+struct Entries {
+  std::vector<Rule> rules;
+  std::vector<rules::Promise> promises;
+};
+Entries& entered() {  // since the last passes were built
+  static auto& all = *new Entries;
   return all;
 }
 
+}  // namespace
+
 void rules::rule(int priority, Tree pattern, Cond when, Recipe replacement, uint32_t flags) {
-  entered().push_back({priority, pattern, when, replacement, flags | opt_flag_base});
+  entered().rules.push_back({priority, pattern, when, replacement, flags | opt_flag_base});
 }
+void rules::rely_on(Promise promise) { entered().promises.push_back(promise); }
 
 namespace pelk {
 
@@ -74,9 +83,10 @@ void GraphOptPass::add(Rule const& rule) {
 }
 
 OptimizationPasses::OptimizationPasses(std::span<void (*const)()> tables) {
-  entered().clear();  // what a build that failed has left
+  entered() = {};  // what a build that failed has left
   for (auto const table : tables) table();
-  rules.swap(entered());
+  rules.swap(entered().rules);
+  promises.swap(entered().promises);
   for (auto rule = rules.rbegin(); rule != rules.rend(); ++rule) {  // that entered last is tried first
     check_pattern(rule->pattern);
     by_priority[rule->priority].add(*rule);

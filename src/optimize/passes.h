@@ -15,6 +15,13 @@ struct Rule {
 };
 constexpr uint32_t opt_flag_base = 0x1;  // among the flags of rules that have applied: there was one
 
+// What a table relies on: that rules, maybe of others, make the one op of the other. The test RuleTables sees
+// whether they do.
+struct Promise {
+  pelk::string_tag_t op, becomes;
+};
+void rely_on(Promise);  // only while tables are called
+
 // Whether an op was entered as one that only moves numbers, or clamps them.
 bool moves_numbers(pelk::string_tag_t op);
 
@@ -51,6 +58,7 @@ class OptimizationPasses {
   OptimizationPasses(OptimizationPasses&&) = default;  // the passes point to the rules: no copies
 
   std::vector<rules::Rule> rules;  // in the order in which they were entered
+  std::vector<rules::Promise> promises;
   std::map<int, GraphOptPass> by_priority;
 };
 // Those of the core and of all op units, built at the first call.

@@ -6,6 +6,7 @@
 #include "include/lent_blocks.h"
 #include "include/op_registry.h"
 #include "include/tensor_classes.h"
+#include "src/optimize/passes.h"
 
 using pelk::Role;
 
@@ -169,6 +170,8 @@ bool fits(Context c, VtcmForm const& form, bool in_place) {
 
 // Whether there is an implementation for the types at hand that satisfies a test.
 template <class F> static Cond any_row(VtcmForm const& form, F test) {
+  for (RunBy const& by : form.by)
+    if (by.op != form.name) rely_on({pelk::make_opname(form.name), pelk::make_opname(by.op)});
   return [=, rows = rows_for(form)](Context c) {
     if (rows.empty() && c.thorough) {
       std::string ops;

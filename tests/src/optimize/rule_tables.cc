@@ -7,6 +7,7 @@
 #include <set>
 
 #include "include/op_registry.h"
+#include "include/rule_families.h"
 #include "tests/support/rewriting.h"
 #include "tests/support/silence.h"
 
@@ -148,8 +149,23 @@ bool implemented(string_tag_t op, size_t inputs) {
   });
 }
 
+// By the root of its pattern, what each rule makes, but for constants.
+using Products = std::multimap<string_tag_t, std::set<string_tag_t>>;
+
+// Whether a rule for the one op makes the other, or gives it another name under which one does.
+bool keeps(Products const& made, Promise const& p, int further_names = 2) {
+  auto const [first, last] = made.equal_range(p.op);
+  return std::any_of(first, last, [&](auto const& product) {
+    auto const& ops = product.second;
+    bool const is_renamed = ops.size() == 1 && further_names > 0;
+    return ops.contains(p.becomes) ||
+           (is_renamed && keeps(made, {*ops.begin(), p.becomes}, further_names - 1));
+  });
+}
+
 // One line for each error.
-std::string errors_in(std::vector<Rule> const& all) {
+std::string errors_in(pelk::OptimizationPasses const& passes) {
+  std::vector<Rule> const& all = passes.rules;
   auto const taken = [&](string_tag_t op, size_t inputs, int priority) {
     auto const rewrites = [&](Rule const& rule) {
       return rule.priority >= priority && matches_somewhere(rule.pattern, op, inputs);
@@ -158,6 +174,7 @@ std::string errors_in(std::vector<Rule> const& all) {
   };
   test::Silence const no_complaints;  // about examples that make no sense
   std::string errors;
+  Products made;
   for (Rule const& rule : all) {
     Findings found;
     for (unsigned seed = 0;
@@ -168,18 +185,25 @@ std::string errors_in(std::vector<Rule> const& all) {
     if (!found.ended && found.errors.empty()) found.errors.insert("never makes anything");
     if (found.held == 0 && found.exclude_each_other())
       found.errors.insert("has a condition that never holds");
-    for (auto const& [op, inputs] : found.ops)
+    std::set<string_tag_t> products;
+    for (auto const& [op, inputs] : found.ops) {
+      if (!op.view().starts_with('$')) products.insert(op);
       if (!taken(op, inputs, rule.priority))
         found.errors.insert("makes " + std::string(op.view()) + " with " + std::to_string(inputs) +
                             " inputs, which nothing implements or rewrites");
+    }
+    made.insert({rule.pattern.op, products});
     for (std::string const& error : found.errors)
       errors +=
           std::string(rule.pattern.op.view()) + " at " + std::to_string(rule.priority) + " " + error + "\n";
   }
+  for (Promise const& p : passes.promises)
+    if (!keeps(made, p))
+      errors += std::string(p.op.view()) + " never becomes " + std::string(p.becomes.view()) + "\n";
   return errors;
 }
 
-TEST(RuleTables, MakeSense) { EXPECT_EQ(errors_in(pelk::get_optimization_passes().rules), ""); }
+TEST(RuleTables, MakeSense) { EXPECT_EQ(errors_in(pelk::get_optimization_passes()), ""); }
 
 void typing_errors() {
   Cond const never = DIM("In", 0) > 100;
@@ -193,10 +217,12 @@ void typing_errors() {
   rule(7, Op("C", "In"), DTYPE("In") == QUint8 && DIM("In", 1) > 7 && DTYPE("In") == Float32, "In");
   Cond const square = [](Context c) { return (DIM("In", 1) == DIM("In", 2))(c); };
   rule(8, Op("B", "In"), square, "In");
+  rule(9, Op("D", "In"),
+       implemented(VtcmForm{.op = Op("Floor", "In"), .data = {"In"}, .by = {"TableLookup"}}), "In");
 }
 
 TEST(RuleTables, TypingErrorsAreFound) {
-  EXPECT_EQ(errors_in(test::Rewriting(typing_errors).passes.rules),
+  EXPECT_EQ(errors_in(test::Rewriting(typing_errors).passes),
             "k::A at 1 names a tag that it does not bind\n"
             "k::A at 2 names a tag that it does not bind\n"
             "k::A at 3 names a tag that it does not bind\n"
@@ -205,7 +231,8 @@ TEST(RuleTables, TypingErrorsAreFound) {
             "k::B at 6 makes k::A with 1 inputs, which nothing implements or rewrites\n"
             "k::B at 7 makes k::Slice_shape with 2 inputs, which nothing implements or rewrites\n"
             "k::C at 7 has a condition that never holds\n"
-            "k::B at 8 calls builders of rules while it is tried\n");
+            "k::B at 8 calls builders of rules while it is tried\n"
+            "k::Floor never becomes k::TableLookup\n");
 }
 
 }  // namespace
