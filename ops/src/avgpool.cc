@@ -42,13 +42,13 @@ std::optional<View> view_of_padded(Tensor const& out, Tensor const& in, Shape4 c
                std::max<uint32_t>(stride.dim(2), 1), int32_t(first(1)), int32_t(first(2))}};
 }
 
-// How the vector unit scales the sums of its windows.
+// How the vector unit scales the sum of a window.
 struct Scaled {
   scaling factor;
   uint32_t pixels;  // that it counts with
 };
 
-// ... of the square ones.
+// The square windows that it scales in a way of their own.
 struct UnitMean {
   UnitWindow window;
   uint32_t least_padding, most_padding;  // columns in front of the image
@@ -63,7 +63,7 @@ constexpr UnitMean square_windows[] = {
     {{5, 1, UnitWindow::tall_bytes}, 2, 2, 36, 9, scaling::of_5x5_window},
     {{5, 2, UnitWindow::tall_bytes}, 1, 2, 36, 9, scaling::of_5x5_window}};
 
-// Nothing for windows that it doesn't know.
+// Nothing for windows that it doesn't know: those are left to real numbers.
 std::optional<Scaled> scaled(kernels::view const& in, window const& k, coords const& out, float ratio) {
   uint32_t const padding = uint32_t(-k.left), n = k.height * k.width;
   for (UnitMean const& w : square_windows)

@@ -1,3 +1,4 @@
+// How resizes are cut into pieces, each with tables of its own.
 #include "include/rule_families.h"
 #include "internal_includes/pooling.h"
 #include "internal_includes/resize.h"

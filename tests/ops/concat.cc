@@ -128,8 +128,8 @@ TEST(Concat, TakesInputsOfSeveralTypes) {
           {"Concat", {integer(3), data(image, first), data(image, second)}, {{joined, to, plain}}});
 }
 
-// Only a join of whole blocks needs no room beside its inputs.
-TEST(Concat, MovesIntoVtcmWhereThereIsRoom) {
+// Only a join of whole blocks needs no room there beside its inputs.
+TEST(Concat, StaysOutsideVtcmWhereThatHasNoRoom) {
   using namespace test;
   for (auto const& [n, depth] : {std::pair(2, 70), {20, 1}}) {
     coords const image = {1, 56, 56, uint32_t(depth)}, joined = {1, 56, 56, uint32_t(n * depth)};

@@ -1,3 +1,4 @@
+// Codes that are scaled, shifted and clamped in fixed point.
 #include "internal_includes/linearclip.h"
 
 #include "tests/support/ops.h"
