@@ -80,10 +80,10 @@ void mirrorpad_rules() {
     };
     return none(0) && none(3);
   };
-  rule(
-      2001, mirror,
-      PRED(is_unpadded, "Paddings") && DTYPE("In") == QUint8 && !OPTION(&optim_config::disable_tall_croutons),
-      image);
+  rule(2001, mirror,
+       PRED(is_unpadded, "Paddings") && DTYPE("In") == QUint8 && DTYPE("*") == QUint8 &&
+           !OPTION(&optim_config::disable_tall_croutons),
+       image);
   for (auto const& [priority, axis, size] : {std::tuple(2002, 0, 1), {2003, 3, 32}})
     split(priority, image, axis, size, {"In"}, DIM("In", axis) == DIM("*", axis));
   fixed_encoding({"MirrorPad", "MirrorPad.opt"});

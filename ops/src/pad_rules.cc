@@ -90,6 +90,10 @@ void lower_front_end() {
   // Beyond the codes of the image, the value is one of the result.
   rule(1000, pad, needs_code && has_codes("*") && exceeds_codes(CONST_FLOAT("Value", 0), "In"),
        padded(shaped("In", Op("Requantize", "In")), "*"));
+  // A pad value is a number or a code, so an image of the other kind is converted in front of it.
+  Cond const changes_kind = (has_codes("In") && !has_codes("*")) || (!has_codes("In") && has_codes("*"));
+  rule(1000, pad, DTYPE("Value") != Int32 && changes_kind,
+       Op("Pad_value", shaped("In", Op("Requantize", "In")), "Paddings", "Value"));
 }
 
 // The pad value fills a crouton of its own, from which everything else takes it.

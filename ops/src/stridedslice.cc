@@ -226,7 +226,7 @@ void flat_and_in_vtcm() {
   Trees const ranges = list("Begin", "End", "Stride");
   fixed_encoding({"StridedSlice"});
   requantize_behind(slice);
-  rule(4000, slice, !has_type("*", {Int32, QInt32, QInt16}),
+  rule(4000, slice, !has_type("In", {Int32, QInt32, QInt16}),
        Op("StridedSlice.flat", through("ForceFormat_Flat", "In"), ranges));
   rule(4001, Op("StridedSlice.flat", "In", ranges), ALWAYS, slice);
 

@@ -172,7 +172,8 @@ bool GraphOptContext::outlasts(OutputDef const& from, OutputDef const& to) {
 // What takes an op's place means the same numbers: its readers may have been made for them.
 OpRef GraphOptContext::in_encoding_of(OpDef const& replaced, OpRef x) {
   OutputDef const &made = outdef(x), &wanted = replaced.output;
-  if (!is_quantized(wanted.dtype) || !is_quantized(made.dtype)) return x;
+  // Scalars tell their readers how to work; of several outputs or none, each is another node's affair.
+  if (made.rank == 0 || element_size(made.dtype) == 0 || element_size(wanted.dtype) == 0) return x;
   if (!rules::can_stand_for(made, wanted) || !clamps.outlasts(wanted, made))
     return gen_node("Requantize", {x}, replaced);
   clamps.pass_on(wanted, made);

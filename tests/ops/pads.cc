@@ -30,7 +30,10 @@ TEST(Pads, TakeTheirValueIntoOtherEncodings) {
   for (auto const& [from, to] : {std::pair(bytes, finer_bytes),
                                  {signed_bytes, coarse_bytes},
                                  {signed_words, coarse_words},
-                                 {bytes, words}})
+                                 {bytes, words},
+                                 {bytes, floats},
+                                 {halves, signed_bytes},
+                                 {integers, words}})
     expect_right_everywhere({"TKA_Pad",
                              {data({1, 9, 7, 37}, from), integer(0), amounts, scalar(3)},
                              {{{1, 12, 8, 37}, to, padded({0, 1, 0, 0}, 3)}},

@@ -54,6 +54,7 @@ TEST(StridedSlices, TakeTheElementsOfTheirRanges) {
       {{0, 1, 1, -1, 0, -1, 0, 100, 2, 0, 40, 1}, 0, 2, 0, {1, 9, 4, 40}, {0, 8, 0, 0}, {1, -1, 2, 1}},
       {{0, 1, 1, 5, 3, 2, -3, -1, 1, 0, 0, 1}, 2, 10, 0, {1, 5, 2, 40}, {0, 0, 5, 0}, {1, 2, 1, 1}},
       {{0, 1, 1, 4, 0, 5, 0, 8, 1, 0, 40, 1}, 0, 0, 2, {1, 1, 8, 40}, {0, 4, 0, 0}, {1, 1, 1, 1}},
+      {{0, 1, 1, 0, 9, 1, 0, 8, 1, 0, 40, 1}, 0, 0, 0, {1, 9, 8, 40}, {}, {1, 1, 1, 1}},
   };
   for (auto const& c : cases) {
     SCOPED_TRACE(&c - cases);
@@ -61,11 +62,16 @@ TEST(StridedSlices, TakeTheElementsOfTheirRanges) {
       for (int i = 0; i < 4; ++i) at[i] = c.start[i] + at[i] * c.step[i];
       return in[0].at(at);
     };
-    for (Format const& f : {bytes, words, floats, halves, integers, signed_bytes, signed_words, wide_codes})
+    auto const expect_right = [&](Format const& from, Format const& to) {
       expect_right_everywhere({"TKA_StridedSlice",
-                               {data({1, 9, 8, 40}, f), constant({1, 1, 4, 3}, integers, c.ranges),
+                               {data({1, 9, 8, 40}, from), constant({1, 1, 4, 3}, integers, c.ranges),
                                 integer(c.begin_mask), integer(c.end_mask), integer(c.shrink)},
-                               {{c.size, f, plain}}});
+                               {{c.size, to, plain}}});
+    };
+    for (Format const& f : {bytes, words, floats, halves, integers, signed_bytes, signed_words, wide_codes})
+      expect_right(f, f);
+    expect_right(signed_words, floats);
+    expect_right(halves, floats);
   }
 }
 
@@ -151,6 +157,9 @@ TEST(MirrorPads, RepeatTheEdge) {
     for (Format const& f : {bytes, words, floats, halves, integers, signed_bytes})
       expect_right_everywhere(
           {"TKA_Pad", {data(size, f), integer(scheme), amounts, scalar(0)}, {{{1, 14, 14, 37}, f, plain}}});
+    expect_right_everywhere({"TKA_Pad",
+                             {data(size, bytes), integer(scheme), amounts, scalar(0)},
+                             {{{1, 14, 14, 37}, floats, plain}}});
     expect_right_everywhere({"TKA_Pad",
                              {data(size, bytes), integer(scheme), amounts, scalar(0)},
                              {{{1, 14, 14, 37}, bytes, plain}},
