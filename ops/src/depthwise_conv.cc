@@ -1,8 +1,8 @@
 // Depthwise convolutions: every channel has a filter of its own.
 //
 // With stride 1 they run on the matrix unit, as ordinary convolutions whose filters are zero but for one
-// input channel; the kernel sees that. The others run on the vector unit, which has weights, scales and an
-// image layout of its own for them.
+// input channel; the kernel sees that. With stride 2 the vector unit takes the filters that it knows, with
+// weights, scales and an image layout of its own, and the matrix unit the others.
 #include "include/op_unit.h"
 #include "internal_includes/conv_constants.h"
 #include "internal_includes/conv_rules.h"
@@ -269,8 +269,7 @@ Tree rearranged_weights(Size rows, Size columns, int32_t reversed) {
 
 void into_the_chain() {
   rule(4000, Op("DepthwiseConvLayer_valid", layer_operands),
-       in_codes() && (strides_are(1) || strides_are(2)) && one_filter && suits_vector_unit &&
-           fits_unit(depthwise_part()),
+       in_codes() && strides_are(2) && one_filter && suits_vector_unit && fits_unit(depthwise_part()),
        Op("DepthwiseConvLayer_valid.opt.tmp", "Activations", "Weights", "Stride", "Bias", total_scale()));
 }
 
@@ -330,27 +329,10 @@ void choose_unit() {
 void dilated_layers() {
   Tree const dilated = Op("DepthwiseConvLayerWithDilation", layer_operands, "Dilation");
   Int const dh = CONST_INT("Dilation", 0), dw = CONST_INT("Dilation", 1);
-  Cond const sound = in_codes() && dh >= 1 && dw >= 1 && DIM("*", 3) == DIM("Activations", 3);
-  rule(2001, dilated, sound && (dh > 1 || dw > 1),
+  rule(2001, dilated,
+       in_codes() && dh >= 1 && dw >= 1 && (dh > 1 || dw > 1) && DIM("*", 3) == DIM("Activations", 3),
        Op("ConvLayerWithDilation", "Activations", full_weights("Weights_DW2Full"), "Stride", "Bias", "Scale",
           "Dilation"));
-
-  // Every second row and column is an image of its own, which an ordinary layer works on.
-  Size const images = DIM("Activations", 0), depth = DIM("Activations", 3), apart = dh * dw;
-  Size const h = ROUNDUP(DIM("Activations", 1), dh), w = ROUNDUP(DIM("Activations", 2), dw);
-  Size const out_h = h / dh + 1 - height, out_w = w / dw + 1 - width;
-  Tree const whole = gen_Shape(images, h, w, depth);
-  Tree const padded =
-      sized("Activations", whole, Op("Pad_shape", "Activations", gen_Shape(0, 0, 0, 0), whole));
-  Tree const apart_images = sized("Activations", gen_Shape(images * apart, h / dh, w / dw, depth),
-                                  Op("SpaceToBatch", padded, "Dilation", gen_Shape(1, 1, 4, 2)));
-  Tree const results =
-      shaped(gen_Shape(images * apart, out_h, out_w, depth),
-             Op("DepthwiseConvLayer_valid", apart_images, "Weights", "Stride", "Bias", "Scale"));
-  Tree const together =
-      shaped(gen_Shape(images, out_h * dh, out_w * dw, depth), Op("BatchToSpace", results, "Dilation"));
-  rule(2001, dilated, sound && strides_are(1) && (dh == 2 || dw == 2),
-       Op("AlignedSlice", together, gen_Shape(0, 0, 0, 0)));
   rule(2001, dilated, dh == 1 && dw == 1, Op("DepthwiseConvLayer_valid", layer_operands));
 }
 
