@@ -153,6 +153,17 @@ bool has_special(Context c, OpRef in, OpRef rows, OpRef columns) {
                     d.max_sizes[2]);
 }
 
+// Whether x has the encoding of the graph output of that number. What takes a result's place may be encoded a
+// little otherwise.
+bool has_codes_of_output(Context c, OpRef x, OpRef selector) {
+  uint32_t const index = c.outdef(selector).max_sizes[3];
+  auto const& all = c.graph.output_tensors;
+  if (index >= all.size() || !all[index]) return true;  // which the op reports
+  Interface const& codes = *all[index]->interface();
+  OutputDef const& d = c.outdef(x);
+  return codes.get_scale() == d.stepsize && codes.get_offset() == d.zero_offset;
+}
+
 }  // namespace
 
 void resize_bilinear_general_rules() {
@@ -185,13 +196,16 @@ void resize_bilinear_general_rules() {
        Op(croutons.out_of, Op(in_vtcm, through(croutons.into, "In"), "Hinfo", "Winfo")));
 
   // What only a result needs is made there.
+  Cond const in_codes_of_output = [in = Ref("In"), selector = Ref("insel")](Context c) {
+    return has_codes_of_output(c, in(c), selector(c));
+  };
   for (std::string const& name : {std::string("ResizeBilinear_slice"), in_vtcm}) {
     Tree const resize = LET("Resize", Op(name, "In", "Hinfo", "Winfo"));
     Cond const alike = SAME_ENCODING("In", "Resize") && has_unsigned_codes("In");
     Cond const special = [in = Ref("In"), rows = Ref("Hinfo"), columns = Ref("Winfo")](Context c) {
       return has_special(c, in(c), rows(c), columns(c));
     };
-    rule(5001, Op("*OutputSlice", resize, "offset", "insel"), alike && !special,
+    rule(5001, Op("*OutputSlice", resize, "offset", "insel"), alike && !special && in_codes_of_output,
          Op("*OutputResizeBilinear_slice", "In", "Hinfo", "Winfo", gen_ShapeOf("Resize"), "offset", "insel"));
   }
 }

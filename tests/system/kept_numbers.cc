@@ -312,6 +312,18 @@ Case const others[] = {
              return c[2] == 3 ? x.at(c) : (x.at(c) + x.at({0, 0, c[2] + 1, 0})) / 2;
            });
      }},
+    {"resized into a result whose encoding is nearly the same",
+     [](Network& n) {
+       Node const x = n.input({1, 1, 3, 1});
+       Node const wide =
+           n.node("TKA_ResizeBilinear", {x.id, n.client.integer(0), n.client.integer(0)}, {1, 1, 7, 1},
+                  around_0, [&](coords c) {
+                    float const at = float(3 * c[2]) / 7, share = at - std::floor(at);
+                    uint32_t const before = uint32_t(at), after = std::min(before + 1, 2u);
+                    return (1 - share) * x.at({0, 0, before, 0}) + share * x.at({0, 0, after, 0});
+                  });
+       return n.keep("TKA_Reshape", wide, codes(128, 0x1.001p-4f));
+     }},
     {"long codes of short ones, before a layer",
      [](Network& n) { return n.layer(n.relu(n.input(image), words), finer_words); }},
 };
