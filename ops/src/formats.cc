@@ -101,7 +101,7 @@ void format_rules() {
   // An output in the storage of its input cannot have other codes.
   fixed_encoding({"ForceFormat_Flat", "ForceFormat_Crouton"});
   moves_numbers({"ForceFormat_Flat", "ForceFormat_Crouton"});
-  lends_blocks({"ForceFormat_Crouton"});
+  lends_blocks({"ForceFormat_Flat", "ForceFormat_Crouton"});  // there and back again is neither
 
   split(2003, flat, 0, 1, {"In"});
   split(2004, flat, 3, 256, {"In"}, DIM("*", 1) > 10);

@@ -88,7 +88,7 @@ namespace rules {
 namespace {
 
 TEST(PadRules, LendBlocksWhereNothingElseShowsInThem) {
-  test::Rewriting const of_lenders(aligned_slice_rules);  // they enter "AlignedSlice"
+  test::Rewriting const of_slices(aligned_slice_rules), of_formats(format_rules);  // they enter their ops
   test::Rewriting rewritten(pad_rules);
   auto const image = [](coords size) { return test::Ops::def(size, QUint8, {1, 5}); };
   rewritten.leaf("x", image({1, 9, 9, 32}));
@@ -99,6 +99,7 @@ TEST(PadRules, LendBlocksWhereNothingElseShowsInThem) {
               gen_ConstScalar_i32(value));
   };
   auto const borrowed = like("whole", Op("AlignedSlice", "whole", test::shape({})));
+  auto const flat = through("ForceFormat_Flat", borrowed);  // which may turn out to be for nothing
   std::string const in_place = "SlicePad_shape_inplace.tcm", into = croutons.into;
   struct {
     Tree x;
@@ -112,6 +113,7 @@ TEST(PadRules, LendBlocksWhereNothingElseShowsInThem) {
       {"whole", {0, 1, 1, 0}, {}, {1, 18, 18, 32}, 0, in_place + "(" + into + "(whole)"},
       {borrowed, {}, {0, 1, 0, 0}, {1, 4, 16, 32}, 0, in_place + "(" + into + "(AlignedSlice"},
       {borrowed, {0, 1, 0, 0}, {}, {1, 4, 16, 32}, 5, into + "(SlicePad_shape_inplace(AlignedSlice"},
+      {flat, {0, 1, 0, 0}, {}, {1, 4, 16, 32}, 5, into + "(SlicePad_shape_inplace(ForceFormat_Flat"},
       {"x", {}, {0, 0, 0, 8}, {1, 9, 9, 24}, 5, in_place + "(AlignedSlice.tcm(" + into + "(x)"},
       {"x", {0, 0, 0, 8}, {}, {1, 9, 9, 32}, 5, into + "(SlicePad_shape_inplace(x"},
       {"deep", {}, {0, 0, 0, 32}, {1, 9, 9, 32}, 5, in_place + "(" + into + "(deep)"},
