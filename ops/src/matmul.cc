@@ -109,9 +109,10 @@ template <class T> int matmul_bias_impl(T& out, T const& in, T const& weights, T
 void matmul_ops() {
   op<batch_matmul<Tensor>>("Batch_MatMul");
   op<batch_matmul<PlainFloat>>("Batch_MatMul", SNAIL);
+  // Not on a vector thread: what follows needs the product at once, and to wake a thread takes as long as it.
   each_class<QuantUint8, QuantUint16>([]<class T>() {
-    op<batch_matmul_codes<T>>("Batch_MatMul", SNAIL, uses_zel);
-    op<batch_matmul_codes_adj_b<T>>("Batch_MatMul_adj_B", DEFAULT, uses_zel);
+    op<batch_matmul_codes<T>>("Batch_MatMul", SNAIL);
+    op<batch_matmul_codes_adj_b<T>>("Batch_MatMul_adj_B");
   });
   op<matmul_impl<Tensor>>("MatMul");
   op<matmul_impl<PlainFloat>>("MatMul", SNAIL);
