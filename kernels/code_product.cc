@@ -39,7 +39,7 @@ template <> class Panel<uint8_t> {
   }
 
   void pack(code_matrix<uint8_t> const& m, uint32_t length, uint32_t columns) {
-    if (columns < panel_columns) std::memset(packed_, 0, sizeof packed_);
+    if (columns < panel_columns) std::memset(packed_, 0, (length + 3) / 4 * sizeof packed_[0]);
     if (m.next_row == 1)
       pack_columns(m, length, columns);
     else
@@ -187,6 +187,7 @@ template <class Code>
 void multiply_codes(Code* out, ptrdiff_t next_row, code_matrix<Code> const& a, code_matrix<Code> const& b,
                     product_size const& size, float factor, int32_t zero) {
   using Sum = typename Panel<Code>::Sum;
+  using codes_of_row __attribute__((vector_size(panel_columns * sizeof(Code)))) = Code;
   Panel<Code> panel(a.zero, b.zero);
   alignas(64) Sum sums[most_rows * panel_columns], starts[most_rows];
   encoding const result = {.offset = zero, .steps_per_unit = factor};
@@ -207,8 +208,11 @@ void multiply_codes(Code* out, ptrdiff_t next_row, code_matrix<Code> const& a, c
           panel.add_products(sums + i * panel_columns, first + i * a.next_row + k, a.next_row,
                              std::min(tile_rows, rows - i), length);
       }
-      for (uint32_t i = 0; i < rows; ++i)
-        run(to_code, columns, out + (r + i) * next_row + c, sums + i * panel_columns);
+      for (uint32_t i = 0; i < rows; ++i) {
+        codes_of_row codes;  // whole registers of them, however few columns are left
+        run(to_code, panel_columns, reinterpret_cast<Code*>(&codes), sums + i * panel_columns);
+        store_first(out + (r + i) * next_row + c, columns * sizeof(Code), codes);
+      }
     }
   }
 }
