@@ -134,7 +134,7 @@ bool has_linearclip(OutputDef const& out, OutputDef const& in, float gain) {
     float const largest = line.offset + *std::ranges::max_element(ends);
     return std::abs(line.gain) <= most_gain_to_words && (largest < 32767 || std::abs(line.gain) > 2);
   }
-  if (to_bytes) return line.exponent() < 1;
+  if (to_bytes) return line.exponent() < 1 && line.gain < 1 - 0x1p-16f;  // the last code times 1 saturates
   // What is added, for codes of which the middle or the first is 0, has 3 bits behind the point.
   constexpr double most = 0x1p28;
   double const of_first = line.offset - double(line.gain) * line.zero;

@@ -15,7 +15,8 @@ TEST(LinearClip, IsRightEverywhere) {
   auto const relu6 = [](Nodes const& in, coords c) { return std::clamp(in[0].at(c), 0.0f, 6.0f); };
   coords const image = {1, 9, 7, 37}, pixel = {1, 1, 1, 5};
   Format const finest_bytes = {DType::QUint8, {0x1p-9f, 128}}, up_to_6 = {DType::QUInt16, {6 / 65535.0f, 0}},
-               coarse_negative = {DType::QUInt16, {0.506f, 52893}};
+               coarse_negative = {DType::QUInt16, {0.506f, 52893}},
+               ending_at_0 = {DType::QUInt16, {0x1p-9f, 65535}};
   Format const coarse_words = {DType::QUInt16, {0.125f, 1000}}, fine_shorts = {DType::QInt16, {0x1p-10f, 0}};
   for (OpCase const& c : {
            OpCase{"Requantize", {data(image, words)}, {{image, finer_words, same}}},
@@ -34,6 +35,7 @@ TEST(LinearClip, IsRightEverywhere) {
            // No record holds such factors.
            OpCase{"Requantize", {data(image, words, -0.3f, 0.3f)}, {{image, finest_bytes, same}}},
            OpCase{"Neg", {data(image, words, -0.3f, 0.3f)}, {{image, finest_bytes, negative}}},
+           OpCase{"Requantize", {data(image, ending_at_0, -0.1f, 0)}, {{image, finest_bytes, same}}},
            OpCase{"TKA_Relu6", {data(image, coarse_negative, -9000, 3000)}, {{image, up_to_6, relu6}}},
        })
     expect_right_everywhere(c);
