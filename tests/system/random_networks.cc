@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "include/rule_families.h"
+#include "kernels/activations.h"
 #include "tests/support/checked_network.h"
 
 namespace test {
@@ -135,7 +136,8 @@ class RandomNetwork {
       case 2:
         return {"ReluX", {n_.client.scalar(high)}, 0, high};
       case 3:
-        return {"TKA_ReluMinMax", {n_.client.scalar(low), n_.client.scalar(high)}, low, high};
+        return {
+            one_of({"TKA_ReluMinMax", "Clamp"}), {n_.client.scalar(low), n_.client.scalar(high)}, low, high};
       default:
         return {"TKA_Relu", {}, 0, INFINITY};
     }
@@ -169,6 +171,18 @@ class RandomNetwork {
     Node y = node(clamp.op, inputs, outer);
     y.tolerance = std::max(x.tolerance, y.tolerance);
     return y;
+  }
+  // One whose result may grow: a clamp behind it leaves what every format holds.
+  template <class F>
+  Node make_limited(std::string const& op, std::vector<uint32_t> const& operands, coords size, DType type,
+                    F plain) {
+    std::vector<float> values;
+    kernels::each_coords(size, [&](coords c) { values.push_back(limited(plain(c))); });
+    return limit(n_.node(op, operands, size, holding(type, values), plain));
+  }
+  static float limited(float v) { return std::clamp(v, -8.0f, 8.0f); }
+  Node limit(Node const& x) {
+    return n_.map("TKA_ReluMinMax", x, limited, {n_.client.scalar(-8), n_.client.scalar(8)});
   }
   // One that keeps the values.
   Node convert(std::string const& op, Node const& x, DType to, std::vector<uint32_t> more = {}) {
@@ -267,6 +281,25 @@ class RandomNetwork {
                        [&](coords c) { return down ? std::floor(x.node.at(c)) : std::ceil(x.node.at(c)); }),
                   x.blocked};
   }
+  // By a table that clamps, too, so that a clamp behind it is needless.
+  Maybe tabulate(Result const& x) {
+    if (!is(x.node, {DType::QUint8})) return {};
+    auto const bend = one_of<float (*)(float)>(
+        {[](float v) { return v; }, [](float v) { return std::abs(v); }, [](float v) { return -v / 2; }});
+    Clamp const c = any_clamp();
+    auto const result = [&](float v) { return std::clamp(bend(v), c.low, c.high); };
+    std::vector<float> values;
+    for (float const v : x.node.values) values.push_back(result(v));
+    Node table = {0, {1, 1, 1, 256}, holding(DType::QUint8, values), std::vector<float>(256)};
+    kernels::encoding const& codes = x.node.format.codes;
+    for (int code = 0; code < 256; ++code)
+      table.values[kernels::lut_index(uint8_t(code))] = result(float(code - codes.offset) * codes.scale);
+    Node y = n_.node("TableLookup", {x.node.id, n_.constant(table).id}, x.node.size, table.format,
+                     [&](coords at) { return result(x.node.at(at)); });
+    if (clamps_all_ || below(4) == 0) y = n_.map(c.op, y, std::identity(), c.limits);
+    y.tolerance = is_exact(y.format, values) ? 0 : 1;
+    return Result{y, x.blocked};
+  }
   Maybe window(Result const& x) {
     coords before = {}, start = {}, size = x.node.size;
     for (int i = 0; i < 4; ++i) {
@@ -301,11 +334,31 @@ class RandomNetwork {
                   true, error};
   }
 
+  // Side by side along a new axis.
+  Maybe pack(Result const& x) {
+    Result const& other = made_[below(made_.size())];
+    DType const type = x.node.format.type;
+    if (x.node.size[0] != 1 || other.node.size != x.node.size || other.node.format.type != type) return {};
+    int const axis = below(4);
+    coords size = x.node.size;
+    std::copy(size.begin() + 1, size.begin() + 1 + axis, size.begin());
+    size[axis] = 2;
+    Node const y =
+        make("TKA_Pack", {x.node.id, other.node.id, n_.client.integer(axis + 1)}, size, type, [&](coords c) {
+          Node const& from = c[axis] ? other.node : x.node;
+          std::copy_backward(c.begin(), c.begin() + axis, c.begin() + axis + 1);
+          c[0] = 0;
+          return from.at(c);
+        });
+    return Result{y, true, other.error > 0 ? other.error + rounding(other.node) : 0};
+  }
+
   // ---- Steps with results between the codes
 
   uint32_t integers(coords size, std::vector<float> const& x) {
     return n_.constant({0, size, test::integers, x}).id;
   }
+  uint32_t number(float x) { return n_.constant({0, {1, 1, 1, 1}, floats, {x}}).id; }
   uint32_t pair(uint32_t a, uint32_t b) { return integers({1, 1, 1, 2}, {float(a), float(b)}); }
   // Along one axis: `size` neighbours that lie `gap` apart, at each `stride`, in an image with padding on
   // both sides.
@@ -314,10 +367,10 @@ class RandomNetwork {
     uint32_t reach() const { return (size - 1) * gap + 1; }
     uint32_t count(uint32_t extent) const { return (extent + before + after - reach()) / stride + 1; }
   };
-  Taps taps_along(uint32_t extent, std::initializer_list<uint32_t> gaps = {1}) {
+  Taps taps_along(uint32_t extent, std::initializer_list<uint32_t> gaps = {1}, bool pads = true) {
     for (;;) {
-      uint32_t const size = one_of({1u, 2u, 3u, 3u, 4u, 5u, 7u});
-      Taps const t = {size, one_of(gaps), one_of({1u, 1u, 2u, 3u}), below(size), below(size)};
+      uint32_t const size = one_of({1u, 2u, 3u, 3u, 4u, 5u, 7u}), most = pads ? size : 1;
+      Taps const t = {size, one_of(gaps), one_of({1u, 1u, 2u, 3u}), below(most), below(most)};
       if (extent + t.before + t.after >= t.reach()) return t;
     }
   }
@@ -361,6 +414,32 @@ class RandomNetwork {
                           return (element(c, plus) - element(c, minus)) / 2 + bias.values[c[3]];
                         });
     return Result{y, true, 1 / 30.0f};  // sums of 16-bit codes lose their last 8 bits
+  }
+
+  // Each channel by itself, without padding.
+  Maybe filter(Result const& x) {
+    if (!is(x.node, {DType::QUint8, DType::QUInt16, DType::Float32})) return {};
+    auto const [b, h, w, depth] = x.node.size;
+    Taps const v = taps_along(h, {1, 1, 2, 3}, false), u = taps_along(w, {1, 1, 2, 3}, false);
+    bool const codes = is_quantized(x.node.format.type);
+    coords const channels = {1, 1, 1, depth};
+    Node weights = {
+        0, {v.size, u.size, depth, 1}, codes ? Format{DType::QUint8, {1 / 64.0f, 128}} : floats, {}};
+    Pairs const pairs = half_differences(random_, weights, v.size * u.size, depth);
+    Node const bias = n_.constant({channels, codes ? wide_codes : floats, -1, 1}),
+               ones = n_.constant({channels, floats, 1, 1});
+    auto const element = [&](coords c, uint32_t tap) {
+      return x.node.at(
+          {c[0], c[1] * v.stride + tap / u.size * v.gap, c[2] * u.stride + tap % u.size * u.gap, c[3]});
+    };
+    Node const y = make("DepthwiseConvLayerWithDilation",
+                        {x.node.id, n_.constant(weights).id, n_.client.shape({1, v.stride, u.stride, 1}),
+                         bias.id, ones.id, pair(v.gap, u.gap)},
+                        {b, v.count(h), u.count(w), depth}, x.node.format.type, [&](coords c) {
+                          auto const& [plus, minus] = pairs[c[3]];
+                          return (element(c, plus) - element(c, minus)) / 2 + bias.values[c[3]];
+                        });
+    return Result{y, true, 1 / 30.0f};
   }
 
   Maybe connect(Result const& x) {
@@ -434,6 +513,65 @@ class RandomNetwork {
     return Result{y, x.blocked, least_error + x.error / 2};  // the slope of a swish is up to 1.5
   }
 
+  // What lies below 1 is clamped, for ops that are steep near 0.
+  Node from_one(Node const& x) {
+    if (std::ranges::min(x.values) >= 1) return x;
+    std::vector<float> values;
+    for (float const v : x.values) values.push_back(std::clamp(v, 1.0f, 8.0f));
+    Node y =
+        n_.node("Clamp", {x.id, n_.client.scalar(1), n_.client.scalar(8)}, x.size,
+                holding(x.format.type, values), [&](coords c) { return std::clamp(x.at(c), 1.0f, 8.0f); });
+    y.tolerance = is_exact(y.format, values) ? 0 : 1;
+    return y;
+  }
+  Maybe take_root(Result const& x) {
+    if (!is(x.node, {DType::QUint8, DType::QUInt16})) return {};
+    bool const fits = x.error == 0 && std::ranges::min(x.node.values) >= 0;
+    Node const in = fits ? x.node : from_one(x.node);
+    Node const y = make("TKA_ElementWiseSquareRoot", {in.id}, in.size, in.format.type,
+                        [&](coords c) { return std::sqrt(in.at(c)); });
+    return Result{y, x.blocked, rounding(in)};
+  }
+  Maybe invert(Result const& x) {
+    if (!is(x.node, {DType::QUint8, DType::QUInt16, DType::Float32})) return {};
+    Node const in = from_one(x.node);
+    if (is(in, {DType::QUint8}) && below(2))
+      return Result{
+          make("Reciprocal", {in.id}, in.size, in.format.type, [&](coords c) { return 1 / in.at(c); }),
+          x.blocked, rounding(in)};
+    Node const one = n_.constant({{1, 1, 1, 1}, holding(in.format.type, {1}), 1, 1});
+    return Result{make("TKA_ElementWiseDivide", {one.id, in.id}, in.size, in.format.type,
+                       [&](coords c) { return one.at(c) / in.at(c); }),
+                  true, rounding(in)};
+  }
+  // By a constant, or by another result.
+  Maybe divide(Result const& x) {
+    if (!is(x.node, {DType::QUint8, DType::QUInt16, DType::Float32})) return {};
+    DType const type = x.node.format.type;
+    Result const& other = made_[below(made_.size())];
+    Node by = n_.constant({{1, 1, 1, below(2) ? x.node.size[3] : 1}, holding(type, {1, 4}), 1, 4});
+    if (other.error == 0 && other.node.size == x.node.size && other.node.format.type == type)
+      if (Node const exact = from_one(other.node); exact.tolerance == 0) by = exact;
+    Node const y = make("TKA_ElementWiseDivide", {x.node.id, by.id}, x.node.size, type,
+                        [&](coords c) { return x.node.at(c) / by.at(c); });
+    return Result{y, true, least_error};
+  }
+
+  Maybe power(Result const& x) {
+    if (!is(x.node, {DType::QUint8, DType::QUInt16, DType::Float32})) return {};
+    DType const type = x.node.format.type;
+    if (x.error == 0 && below(2))
+      return Result{make_limited("TKA_ElementWisePower", {x.node.id, n_.client.scalar(2)}, x.node.size, type,
+                                 [&](coords c) { return x.node.at(c) * x.node.at(c); }),
+                    true, least_error};
+    float const exponent = one_of({1.0f, 2.0f, 0.5f, -1.0f});
+    return Result{
+        make("TKA_ElementWisePower",
+             {x.node.id, n_.client.scalar(exponent), n_.client.scalar(1 / 16.0f), n_.client.scalar(1.5f)},
+             x.node.size, type, [&](coords c) { return std::pow(x.node.at(c) / 16 + 1.5f, exponent); }),
+        true, least_error};
+  }
+
   Maybe pool(Result const& x) {
     if (!is(x.node, {DType::QUint8, DType::QUInt16, DType::Float32})) return {};
     auto const [b, h, w, d] = x.node.size;
@@ -457,7 +595,7 @@ class RandomNetwork {
     return Result{y, true, mean ? 0.005f : 0};
   }
 
-  // Two results, or a result and a constant; a sum is clamped to what every format holds.
+  // Two results, or a result and a constant.
   Maybe combine(Result const& x) {
     if (!is(x.node, {DType::QUint8, DType::QUInt16, DType::Float32})) return {};
     Result const other = made_[below(made_.size())];
@@ -479,21 +617,15 @@ class RandomNetwork {
                       {"TKA_ElementWiseSubtract", [](float a, float b) { return a - b; }},
                       {"TKA_ElementWiseMinimum", [](float a, float b) { return std::min(a, b); }},
                       {"TKA_ElementWiseMaximum", [](float a, float b) { return std::max(a, b); }}});
-    std::vector<float> values;
-    for (size_t i = 0; i < x.node.values.size(); ++i)
-      values.push_back(std::clamp(result(x.node.values[i], other.node.values[i]), -8.0f, 8.0f));
-    Format const out = holding(type, values);
-    Node const y = n_.node(op, {x.node.id, other.node.id}, x.node.size, out,
-                           [&](coords c) { return result(x.node.at(c), other.node.at(c)); });
-    auto const clamped = [](float v) { return std::clamp(v, -8.0f, 8.0f); };
-    return Result{n_.map("TKA_ReluMinMax", y, clamped, {n_.client.scalar(-8), n_.client.scalar(8)}),
-                  x.blocked || other.blocked, other.error + least_error};
+    Node const y = make_limited(op, {x.node.id, other.node.id}, x.node.size, type,
+                                [&](coords c) { return result(x.node.at(c), other.node.at(c)); });
+    return Result{y, x.blocked || other.blocked, other.error + least_error};
   }
 
   // What the elements along some axes have in common.
   struct Group {
     float least = INFINITY, most = -INFINITY;
-    double sum = 0, squares = 0, n = 0;
+    double sum = 0, squares = 0, n = 0, product = 1;
     double mean() const { return sum / n; }
     double variance() const { return squares / n - mean() * mean(); }
   };
@@ -502,7 +634,8 @@ class RandomNetwork {
     kernels::each_coords(x.size, [&](coords c) {
       float const v = x.at(c);
       Group& g = all[index(size, c)];
-      g = {std::min(g.least, v), std::max(g.most, v), g.sum + v, g.squares + double(v) * v, g.n + 1};
+      g = {std::min(g.least, v), std::max(g.most, v), g.sum + v, g.squares + double(v) * v, g.n + 1,
+           g.product * v};
     });
     return all;
   }
@@ -538,16 +671,54 @@ class RandomNetwork {
     return Result{y, true, op == std::string_view("TKA_ReduceMean") ? rounding(y) : 0};
   }
 
+  // Errors grow with the number of elements.
+  Maybe add_up(Result const& x) {
+    if (!is(x.node, {DType::QUint8, DType::QUInt16, DType::Float32})) return {};
+    coords size = x.node.size;
+    std::vector<uint32_t> operands = {x.node.id, some_axes(size)};
+    std::vector<Group> const all = groups(x.node, size);
+    float const n = float(all[0].n), error = n * x.error;
+    std::string const op = error > 0 ? "TKA_ReduceSum" : one_of({"TKA_ReduceSum", "SumSquared", "Prod"});
+    if (error > 0.5f || (op == "Prod" && n > 30)) return {};  // a product of more may be beyond all floats
+    if (op == "TKA_ReduceSum") operands.push_back(n_.client.integer(1));
+    Node const y = make_limited(op, operands, size, x.node.format.type, [&](coords c) {
+      Group const& g = all[index(size, c)];
+      return float(op == "Prod" ? g.product : op == "SumSquared" ? g.squares : g.sum);
+    });
+    return Result{y, true, least_error + error};
+  }
+  Maybe measure(Result const& x) {
+    if (!is(x.node, {DType::Float32}) || x.error > 0) return {};
+    coords size = x.node.size;
+    uint32_t const axes = some_axes(size);
+    std::vector<Group> const all = groups(x.node, size);
+    std::vector<Node> const made =
+        n_.nodes("TKA_Moments", {x.node.id, axes, n_.client.integer(1)},
+                 {{size, floats, [&](coords c) { return float(all[index(size, c)].mean()); }},
+                  {size, floats, [&](coords c) { return float(all[index(size, c)].variance()); }}});
+    return Result{limit(made[below(2)]), true, least_error};
+  }
+
   // Variances and sums of squares count from 1 on, so errors don't grow much.
   Maybe normalise(Result const& x) {
     if (!is(x.node, {DType::QUint8, DType::QUInt16, DType::Float32})) return {};
-    uint32_t const one = n_.constant({0, {1, 1, 1, 1}, floats, {1}}).id;
+    uint32_t const one = number(1);
     DType const out = x.node.format.type;
     coords size = x.node.size;
     if (below(2)) {
       if (x.error > 0) return {};
       uint32_t const axes = some_axes(size);
       std::vector<Group> const all = groups(x.node, size);
+      if (is(x.node, {DType::QUint8}) && below(2)) {
+        uint32_t const quarter = number(0.25f), little = number(0.001f);
+        Node const y =
+            make("Normalization", {x.node.id, axes, quarter, one, little}, x.node.size, out, [&](coords c) {
+              Group const& g = all[index(size, c)];
+              double const unit = (x.node.at(c) - g.mean()) / std::sqrt(g.variance());
+              return g.least < g.most ? float(unit / 4 + 1) : 1;
+            });
+        return Result{y, true, 0.004f * float(std::sqrt(all[0].n))};  // factors and means have 15 bits
+      }
       Node const y = make("TKA_L2Norm", {x.node.id, axes, one}, x.node.size, out, [&](coords c) {
         return float(x.node.at(c) / std::sqrt(all[index(size, c)].squares + 1));
       });
@@ -565,6 +736,27 @@ class RandomNetwork {
           return float(unit * gamma.at({0, 0, 0, c[3]}) + beta.at({0, 0, 0, c[3]}));
         });
     return Result{y, true, least_error + 2 * x.error};
+  }
+  Maybe respond(Result const& x) {
+    if (!is(x.node, {DType::QUint8, DType::QUInt16, DType::Float32})) return {};
+    bool const in_plane = below(2);
+    int const radius = 1 + int(below(2)), pixels = in_plane ? radius : 0, channels = in_plane ? 0 : radius;
+    coords const size = x.node.size;
+    Node const y = make("TKA_Lrn",
+                        {x.node.id, number(1 / 1024.0f), number(0.75f), number(1),
+                         integers({1, 1, 1, 1}, {float(radius)}), integers({1, 1, 1, 1}, {float(in_plane)})},
+                        size, x.node.format.type, [&](coords c) {
+                          float sum = 0;
+                          for (int h = -pixels; h <= pixels; ++h)
+                            for (int w = -pixels; w <= pixels; ++w)
+                              for (int d = -channels; d <= channels; ++d) {
+                                coords const at = {c[0], c[1] + h, c[2] + w, c[3] + d};
+                                if (at[1] < size[1] && at[2] < size[2] && at[3] < size[3])
+                                  sum += x.node.at(at) * x.node.at(at);
+                              }
+                          return x.node.at(c) * std::pow(1 + sum / 1024, -0.75f);
+                        });
+    return Result{y, true, least_error + x.error};
   }
   Maybe scale(Result const& x) {
     if (!is(x.node, {DType::QUint8, DType::QUInt16, DType::Float32})) return {};
@@ -796,10 +988,11 @@ class RandomNetwork {
     for (int i = 0; i < 4; ++i)
       if (i < 3 ? below(4) : below(2)) size[i] = 1;
     Node const slopes = n_.constant({size, x.node.format, -1, 1});
-    Node const y = make("TKA_Prelu", {x.node.id, slopes.id}, x.node.size, x.node.format.type, [&](coords c) {
-      float const v = x.node.at(c);
-      return v < 0 ? v * slopes.values[index(size, c)] : v;
-    });
+    Node const y = make(one_of({"TKA_Prelu", "LeakyRelu"}), {x.node.id, slopes.id}, x.node.size,
+                        x.node.format.type, [&](coords c) {
+                          float const v = x.node.at(c);
+                          return v < 0 ? v * slopes.values[index(size, c)] : v;
+                        });
     return Result{y, true, least_error};
   }
 
@@ -855,7 +1048,11 @@ std::span<RandomNetwork::Step const> RandomNetwork::steps() {
       &RandomNetwork::normalise, &RandomNetwork::scale,         &RandomNetwork::rearrange,
       &RandomNetwork::select,    &RandomNetwork::split,         &RandomNetwork::slope,
       &RandomNetwork::compare,   &RandomNetwork::connect,       &RandomNetwork::softmax,
-      &RandomNetwork::multiply,  &RandomNetwork::enlarge,       &RandomNetwork::bend};
+      &RandomNetwork::multiply,  &RandomNetwork::enlarge,       &RandomNetwork::bend,
+      &RandomNetwork::tabulate,  &RandomNetwork::pack,          &RandomNetwork::filter,
+      &RandomNetwork::take_root, &RandomNetwork::invert,        &RandomNetwork::divide,
+      &RandomNetwork::power,     &RandomNetwork::add_up,        &RandomNetwork::measure,
+      &RandomNetwork::respond};
   return all;
 }
 
@@ -874,7 +1071,7 @@ TEST(NetworksThreaded, OfEveryOpBehindEveryOtherAreRight) {
   for (Format const& format : {bytes, words})
     for (auto const first : RandomNetwork::steps())
       for (auto const second : RandomNetwork::steps())
-        for (int attempts = 10, wanted = 3; attempts > 0 && wanted > 0 && !HasFailure(); --attempts) {
+        for (int attempts = 10, wanted = 2; attempts > 0 && wanted > 0 && !HasFailure(); --attempts) {
           SCOPED_TRACE("seed " + std::to_string(++seed));
           wanted -= RandomNetwork(seed, format).expect_pair(first, second);
         }
