@@ -112,9 +112,10 @@ class RandomNetwork {
     return {type, {step, int32_t(one_of({from, to, from + int64_t(below(size_t(to - from + 1)))}))}};
   }
   static bool has_code(Format const& f, float x) {
-    float const code = f.code_of(x);
-    return !is_quantized(f.type) || (code == std::rint(code) && code >= float(codes_of(f.type).least) &&
-                                     code <= float(codes_of(f.type).most));
+    float const code = f.code_of(x), held = (code - float(f.codes.offset)) * f.codes.scale;
+    return !is_quantized(f.type) ||
+           (code == std::rint(code) && held == x && code >= float(codes_of(f.type).least) &&
+            code <= float(codes_of(f.type).most));
   }
   static bool is_exact(Format const& f, std::vector<float> const& values) {
     return std::ranges::all_of(values, [&](float x) { return has_code(f, x); });
