@@ -45,10 +45,11 @@ nn_barrier everybody(1);
 
 int meet(void const*, Graph*) { return nn_barrier_wait(&everybody); }
 
-// Whether it costs less to do the work than to send it away. On another processor, light work mostly waits
-// for its data, so only runs here tell: a few are tried where they cannot cost much.
+// Whether it costs less to do the work than to send it away: to wake an idle processor takes as long as light
+// work. There, that mostly waits for its data, so only runs here tell: a few are tried where they cannot cost
+// much.
 bool is_light(BGExecutionReturn const& work) {
-  constexpr uint32_t light = 20'000, worth_a_try = 100'000, tries = 8;  // the first two in cycles
+  constexpr uint32_t light = 100'000, worth_a_try = 400'000, tries = 8;  // the first two in cycles
   return work.here < light || (work.there < worth_a_try && work.times_here < tries);
 }
 
