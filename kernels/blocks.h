@@ -39,7 +39,7 @@ struct layout {
   constexpr bool arranged_like(layout const& o) const {
     return bits == o.bits && step == o.step && mixed_rows == o.mixed_rows && mixed_cols == o.mixed_cols;
   }
-  bool operator==(layout const&) const = default;
+  constexpr bool operator==(layout const&) const = default;
 };
 
 // A block of 32 channels. Its rows follow each other, as do the pixels of a row and the channels of a pixel.

@@ -1,4 +1,6 @@
 // Joins as single ops; tests/ops/slices_and_joins.cc has what rules make of them.
+#include <climits>
+
 #include "tests/support/ops.h"
 #include "tests/support/surroundings.h"
 

@@ -1,4 +1,6 @@
 // Exchanges between space and depth, or space and batch.
+#include <climits>
+
 #include "include/rule_families.h"
 #include "tests/support/client.h"
 #include "tests/support/ops.h"
