@@ -211,10 +211,7 @@ template <layout In> [[gnu::always_inline]] inline void store_codes(uint8_t* to,
 // Those of 16 bits are interleaved with their neighbours'.
 [[gnu::always_inline]] inline void store_codes(crouton_pixel<tall_16> const& to, sums const (&codes)[parts]) {
   sums saturated[parts];
-  unrolled<parts>([&](auto p) {
-    sums const zero = {}, most = zero + UINT16_MAX, positive = codes[p] > zero ? codes[p] : zero;
-    saturated[p] = positive < most ? positive : most;
-  });
+  unrolled<parts>([&](auto p) { saturated[p] = to_words(codes[p]); });
   to.store(std::bit_cast<x32<int32_t>>(saturated));
 }
 

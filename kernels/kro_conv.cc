@@ -250,8 +250,7 @@ void convolve(block_view const& out, block_view const& in, int8_t const* weights
   for (unsigned g = 0; g * 32 < out.depth; ++g) {
     int8_t const* const group_weights = weights + g * stream;
     channel_scales const scales(groups + g * 64, std::min(out.depth - g * 32, 32u));
-    if constexpr (planes<L> == 1)
-      if (convolve_specially<L>(out, in, g, group_weights, scales, f)) continue;
+    if (convolve_specially<L>(out, in, g, group_weights, scales, f)) continue;
     if (!area) area = filled<L>(out, in, f);
     for (unsigned c = 0; c < 32; c += channels_together) {
       if (c >= out.depth - g * 32) {

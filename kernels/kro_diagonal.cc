@@ -8,6 +8,7 @@
 #include "kernels/kro_diagonal.h"
 
 #include "kernels/dot.h"
+#include "kernels/kro_diagonal_weights.h"
 
 namespace kernels {
 namespace {
@@ -56,34 +57,17 @@ struct Filter {
   // Takes the diagonal out of the weights, which have so many groups of four input channels. Returns whether
   // all others are 0.
   bool read(int8_t const* chunk, uint32_t quads) {
-    using words = vec<uint32_t>;
-    words own[groups], byte;  // in the diagonal's words of a group, and in all of them
-    for (int i = 0; i < per_register<int32_t>; ++i) byte[i] = i % 4 * 8;
-    for (uint32_t g = 0; g < groups; ++g)
-      for (uint32_t i = 0; i < per_register<int32_t>; ++i) own[g][i] = i / 4 == g ? 255u << i % 4 * 8 : 0;
-
+    using words = diagonal_weights::words;
+    diagonal_weights diagonal(chunk, quads);
     words taps[most_size][parts];
     for (uint32_t row = 0; row < rows; ++row) {
-      words others = {};
-      for (uint32_t column = 0; column < columns; ++column, chunk += quads * 128) {
-        words diagonal[parts] = {};
-        unrolled<8 * parts>([&](auto i) {
-          constexpr uint32_t quad = i / parts, part = i % parts;
-          if (quad >= quads) return;
-          words const some = load<words>(chunk + i * register_bytes);
-          if constexpr (part == quad / groups) {
-            diagonal[part] |= some & own[quad % groups];
-            others |= some & ~own[quad % groups];
-          } else {
-            others |= some;
-          }
-        });
-        for (uint32_t part = 0; part < parts; ++part) {
-          words const tap = diagonal[part] >> byte << row % 4 * 8;
-          taps[column][part] = row % 4 ? taps[column][part] | tap : tap;
-        }
+      for (uint32_t column = 0; column < columns; ++column) {
+        words tap[parts];
+        diagonal.next(tap);
+        for (uint32_t part = 0; part < parts; ++part)
+          taps[column][part] = (row % 4 ? taps[column][part] : words{}) | tap[part] << row % 4 * 8;
       }
-      if (any(sums(others))) return false;
+      if (!diagonal.are_all()) return false;
       if (row % 4 == 3 || row + 1 == rows)
         for (uint32_t column = 0; column < columns; ++column)
           for (uint32_t q = 0; q < 4; ++q) weights[row / 4][column][q] = sums(quarter_of(taps[column], q));

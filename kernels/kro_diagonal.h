@@ -8,9 +8,10 @@ namespace kernels {
 
 // If that is so for the output channels of slice g, and the filter is not too large, computes them with
 // stride 1, as the convolution would, from the input slice of the same index. Returns whether it did. L is
-// tall_8 or wide_8.
+// tall_8, wide_8 or tall_16.
 template <layout const& L>
 bool convolve_diagonal(block_view const& out, block_view const& in, uint32_t g, int8_t const* weights,
                        channel_scales const& scales, Footprint const& filter);
+template <> decltype(convolve_diagonal<tall_8>) convolve_diagonal<tall_16>;
 
 }  // namespace kernels

@@ -114,6 +114,17 @@ struct Scale8 {
   }
 };
 
+// The scales of channels with elements of 16 bits, from `first` on in their group. They take sums without
+// their lowest 8 bits, which may come times 2^more, and give what requant_packed_u16 would. With `more`, far
+// larger scales are usual; of others nothing is right.
+inline sum_scale long_scale(channel_scales const& group, uint32_t first, int more = 0) {
+  auto const words = load<vec<int32_t>>(group.words + first),
+             biases = load<vec<int32_t>>(group.biases + first);
+  sum_scale scale((words & 1023) + 1024, 26 + more - (words >> 10 & 31), biases << more, words >> 22 & 1);
+  scale.usual &= !any(biases << more >> more != biases);
+  return scale;
+}
+
 // The same for elements of 16 bits, as requant_packed_u16 would. Their sums come in two, of the low and of
 // the high bytes: joined in 32 bits before the lowest 8 are dropped, they could overflow.
 class Scale16 {
@@ -123,12 +134,8 @@ class Scale16 {
   sums start[2] = {};
 
   Scale16(channel_scales const& group, uint32_t first, int64_t /* reach */) {
-    for (int half = 0; half < 2; ++half) {
-      uint32_t const at = first + half * per_register<int32_t>;
-      auto const words = load<sums>(group.words + at);
-      scale_[half] = {(words & 1023) + 1024, 26 - (words >> 10 & 31), load<sums>(group.biases + at),
-                      words >> 22 & 1};
-    }
+    for (int half = 0; half < 2; ++half)
+      scale_[half] = long_scale(group, first + half * per_register<int32_t>);
   }
 
   template <int C> [[gnu::always_inline]] void store(uint8_t* out, sums const (*sum)[2]) const {
@@ -138,7 +145,7 @@ class Scale16 {
       codes[column][half] = (sum[2 * column][half] >> 8) + sum[2 * column + 1][half];
     });
     if (scale_[0].usual && scale_[1].usual)
-      store_pairs<C>(out, codes, [&](sums joined, int half) { return saturated(scale_[half](joined)); });
+      store_pairs<C>(out, codes, [&](sums joined, int half) { return to_words(scale_[half](joined)); });
     else
       store_unusual<C>(out, codes);
   }
@@ -156,13 +163,8 @@ class Scale16 {
   }
   template <int C> [[gnu::noinline]] void store_unusual(uint8_t* out, sums const (&sum)[C][2]) const {
     store_pairs<C>(out, sum, [&](sums joined, int half) {
-      return scale_[half].usual ? saturated(scale_[half](joined)) : scale_[half].in_doubles(joined);
+      return scale_[half].usual ? to_words(scale_[half](joined)) : scale_[half].in_doubles(joined);
     });
-  }
-
-  static sums saturated(sums codes) {
-    sums const zero = {}, most = zero + UINT16_MAX, positive = codes > zero ? codes : zero;
-    return positive < most ? positive : most;
   }
 
   sum_scale scale_[2];

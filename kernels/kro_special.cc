@@ -18,5 +18,6 @@ bool convolve_specially(block_view const& out, block_view const& in, uint32_t g,
 
 template decltype(convolve_specially<tall_8>) convolve_specially<tall_8>;
 template decltype(convolve_specially<wide_8>) convolve_specially<wide_8>;
+template decltype(convolve_specially<tall_16>) convolve_specially<tall_16>;
 
 }  // namespace kernels

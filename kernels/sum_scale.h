@@ -74,4 +74,10 @@ class sum_scale {
   reals factor_[2], offset_[2];
 };
 
+// Cut off at the ends of 16 bits.
+inline vec<int32_t> to_words(vec<int32_t> codes) {
+  vec<int32_t> const zero = {}, most = zero + UINT16_MAX, positive = codes > zero ? codes : zero;
+  return positive < most ? positive : most;
+}
+
 }  // namespace kernels

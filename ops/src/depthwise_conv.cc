@@ -1,8 +1,8 @@
 // Depthwise convolutions: every channel has a filter of its own.
 //
-// With stride 1 they run on the matrix unit, as ordinary convolutions whose filters are zero but for one
-// input channel; the kernel sees that. With stride 2 the vector unit takes the filters that it knows, with
-// weights, scales and an image layout of its own, and the matrix unit the others.
+// The vector unit takes squares with stride 2, and those of 16 bits with stride 1, too: it has weights,
+// scales and an image layout of its own, and finer scales. The others run on the matrix unit, as ordinary
+// convolutions whose filters are zero but for one input channel; the kernel sees that.
 #include "include/op_unit.h"
 #include "internal_includes/conv_constants.h"
 #include "internal_includes/conv_rules.h"
@@ -230,9 +230,11 @@ Cond has_too_fine_channels() {
     return is_too_fine(c, scale(c), step(c), zero(c));
   };
 }
-// The vector unit knows these filters.
-Cond const suits_vector_unit = height >= 3 && height <= 7 && width >= 3 && width <= 7 &&
-                               (DTYPE("Activations") == QUint8 || height == width);
+// The vector unit knows these filters. With stride 1 the matrix unit takes bytes faster.
+Cond const suits_vector_unit =
+    height >= 3 && height <= 7 && width >= 3 && width <= 7 &&
+    ((DTYPE("Activations") == QUint8 && strides_are(2)) ||
+     (DTYPE("Activations") == QUInt16 && height == width && (strides_are(1) || strides_are(2))));
 
 // ---- The constants of the vector unit, each from those before it
 
@@ -269,7 +271,7 @@ Tree rearranged_weights(Size rows, Size columns, int32_t reversed) {
 
 void into_the_chain() {
   rule(4000, Op("DepthwiseConvLayer_valid", layer_operands),
-       in_codes() && strides_are(2) && one_filter && suits_vector_unit && fits_unit(depthwise_part()),
+       in_codes() && one_filter && suits_vector_unit && fits_unit(depthwise_part()),
        Op("DepthwiseConvLayer_valid.opt.tmp", "Activations", "Weights", "Stride", "Bias", total_scale()));
 }
 
@@ -320,9 +322,8 @@ void choose_unit() {
   Tree const layer = Op("DepthwiseConvLayer_valid", layer_operands);
   clamp_behind(Op("DepthwiseConvLayer_valid_relu", layer_operands), INFINITY, layer);
   rule(2001, layer,
-       in_codes() && one_filter &&
-           ((strides_are(1) && height + width <= most_taps) ||
-            (strides_are(2) && filter_for_stride_2 && (!suits_vector_unit || has_too_fine_channels()))),
+       in_codes() && one_filter && (!suits_vector_unit || has_too_fine_channels()) &&
+           ((strides_are(1) && height + width <= most_taps) || (strides_are(2) && filter_for_stride_2)),
        as_convolution("DepthwiseConvLayer.opt.conv_weights"));
 }
 

@@ -21,6 +21,10 @@ convolution any_convolution(layout const& blocks) {
     if (one_in(4)) {
       c.row_dilation = between(1, 5);
       c.column_dilation = between(2, 9);
+      if (one_in(3))  // as networks for sound have them
+        c.columns = between(9, 31);
+      else if (c.columns < 4 && one_in(3))
+        c.column_dilation = between(10, 80);
     }
   }
   c.own_slice = one_in(4);
