@@ -83,8 +83,9 @@ Cond requantize_needed(Ref x);
 // Whether storing numbers in the encoding of x clamps them to these limits already: no code lies beyond them
 // by more than rounding.
 Cond clamped_by_encoding(Ref x, Real min, Real max = INFINITY);
-// A clamp of real numbers that the encoding of its output does as well. `instead` takes its place, in that
-// encoding, which from then on stands for the clamp: no rule takes it away.
+// A clamp of real numbers that the encoding of its output does as well: `instead` takes its place, and no
+// rule takes that encoding away. An op that it has under the clamp is made anew, so nobody else may read that
+// one.
 void drop_clamp(int priority, Tree clamp, Real min, Real max, Cond when, Recipe instead, uint32_t flags = 0);
 // The same inside a replacement: what the tree makes has an encoding that stands for a clamp.
 Tree clamped_in_encoding(Real min, Real max, Recipe);

@@ -39,6 +39,18 @@ bool only_ones(Context c, OpRef scale) {
   return true;
 }
 
+// Whether all who read a layer take whole groups of its channels.
+bool is_read_in_groups(Context c, OpRef layer) {
+  auto const& whole = c.outdef(layer).max_sizes;
+  return std::ranges::all_of(c.graph.opdefs.at(layer.id).consumers, [&](uint64_t id) {
+    OpDef const* const reader = c.graph.find({id});
+    if (!reader || reader->name != pelk::make_opname("Slice_shape")) return false;
+    auto const &size = reader->output.max_sizes, &start = c.outdef(reader->inputs[1]).max_sizes;
+    return std::equal(size.begin(), size.begin() + 3, whole.begin()) && start[3] % 32 == 0 && size[3] >= 32 &&
+           size[3] < whole[3];
+  });
+}
+
 void joined_layers() {
   // The scale comes after the bias in one, before it in the other.
   rule(2001, Op("BiasAdd", Op("Conv2d_valid", "Activations", "Weights", "Stride", "Scale"), "Bias"),
@@ -51,9 +63,7 @@ void joined_layers() {
     return part_of(x, gen_Shape(0, 0, 0, first), gen_Shape(1, 1, 1, n));
   };
   Tree const weights = part_of("Weights", gen_Shape(0, 0, 0, first), gen_Shape(height, width, depth, n));
-  rule(2001, Op("Slice_shape", conv, "Start", "Size"),
-       on_every_axis([](int i) { return i == 3 || DIM("Conv", i) == DIM("*", i); }) && first % 32 == 0 &&
-           n >= 32 && DIM("Conv", 3) > n && sees_all_channels,
+  rule(2001, Op("Slice_shape", conv, "Start", "Size"), PRED(is_read_in_groups, "Conv") && sees_all_channels,
        Op("ConvLayer_valid", "Activations", weights, "Stride", of_channels("Bias"), of_channels("Scale")));
 
   // One output channel for all.
@@ -97,6 +107,13 @@ void strides() {
        has_unsigned_codes("Activations") && DTYPE("Weights") == QUint8 && cell_h >= 1 && cell_w >= 1 &&
            !is(1, 1) && !is(2, 2) && !(is(4, 4) && height == 3 && width == 3) && sees_all_channels,
        Op("ConvLayer_valid", image, filter, gen_Shape(1, 1, 1, 1), "Bias", "Scale"), when_short_conv);
+  // A filter of one pixel needs no others of the cell.
+  Tree const first_of_cells = sized("Activations", gen_Shape(images, h / cell_h, w / cell_w, channels),
+                                    Op("Decimate", "Activations", gen_ShapeOf("Stride")));
+  rule(2002, conv,
+       has_unsigned_codes("Activations") && DTYPE("Weights") == QUint8 && cell_h >= 1 && cell_w >= 1 &&
+           !is(1, 1) && !is(2, 2) && height == 1 && width == 1,
+       Op("ConvLayer_valid", first_of_cells, "Weights", gen_Shape(1, 1, 1, 1), "Bias", "Scale"));
 
   Tree const phases =
       Op("ConvLayer_SpaceToDepth_stride2", "Activations", gen_ShapeOf("Weights"), gen_ShapeOf("Activations"));

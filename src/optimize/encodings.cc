@@ -71,8 +71,10 @@ Tree clamped_in_encoding(Real min, Real max, Recipe t) {
   };
 }
 void drop_clamp(int priority, Tree clamp, Real min, Real max, Cond when, Recipe instead, uint32_t flags) {
-  rule(priority, clamp, when && clamped_by_encoding("*", min, max), clamped_in_encoding(min, max, instead),
-       flags);
+  Tree const& clamped = clamp.operands()[0];
+  Cond const alone = clamped.kind == Tree::Kind::op ? has_single_consumer(clamped.tag) : ALWAYS;
+  rule(priority, clamp, when && alone && clamped_by_encoding("*", min, max),
+       clamped_in_encoding(min, max, instead), flags);
 }
 
 bool can_stand_for(OutputDef const& a, OutputDef const& b) {

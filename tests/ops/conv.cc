@@ -76,6 +76,8 @@ TEST(Convolutions, OfCodesAreRightEverywhere) {
                          Layer{{1, 15, 17, 3}, {3, 3, 3, 33}, {1, 7, 8, 33}, 2, 2},
                          Layer{{1, 23, 21, 3}, {7, 7, 3, 33}, {1, 9, 8, 33}, 2, 2},
                          Layer{{1, 15, 23, 5}, {3, 3, 5, 33}, {1, 4, 6, 33}, 4, 4},
+                         Layer{{1, 15, 23, 40}, {1, 1, 40, 33}, {1, 4, 8, 33}, 4, 3},
+                         Layer{{1, 15, 23, 64}, {1, 1, 32, 64}, {1, 5, 23, 64}, 3, 1},
                          // Strides beyond the image; the filter or the result may be so too.
                          Layer{{1, 6, 17, 5}, {3, 3, 5, 33}, {1, 1, 5, 33}, 65536, 3},
                          Layer{{1, 3, 5, 5}, {4, 3, 5, 33}, {1, 2, 2, 33}, 5, 7}}) {
@@ -85,6 +87,40 @@ TEST(Convolutions, OfCodesAreRightEverywhere) {
     OpCase words_case = layer("ConvLayer_valid", l, finer_words, weight_codes, long_sums);
     words_case.details.tolerance = 10;
     expect_right_everywhere(words_case);
+  }
+}
+
+// Pixels between the strides leave the image, so that the filter needs no weights for them.
+TEST(Convolutions, OfOnePixelReadOnlyWhatTheyNeed) {
+  OpCase const c = layer("ConvLayer_valid", {{1, 16, 16, 64}, {1, 1, 64, 64}, {1, 4, 4, 64}, 4, 4},
+                         finer_bytes, weight_codes, sums);
+  EXPECT_EQ(std::ranges::count(ops_made(c, Place::alone), "Decimate.tcm"), 1);
+}
+
+// One reader may want the result in another encoding, or only a part of it.
+TEST(Convolutions, RunOnceForAllWhoReadThem) {
+  coords const size = {1, 8, 8, 64};
+  for (bool const clamped : {true, false}) {
+    CheckedNetwork n;
+    Node const image = n.inputs({{size, finer_bytes, -2, 2}})[0];
+    Node const weights = n.constant({{1, 1, 64, 64}, weight_codes, -1, 1});
+    Node const bias = n.constant({{1, 1, 1, 64}, floats});
+    uint32_t const ones = n.constant(Node{0, {1, 1, 1, 2}, integers, {1, 1}}).id;
+    uint32_t const no_pads = n.constant(Node{0, {1, 1, 2, 2}, integers, {0, 0, 0, 0}}).id;
+    Node const layer =
+        n.node("TKA_Conv2d", {image.id, weights.id, bias.id, ones, no_pads, n.client.integer(1), ones}, size,
+               sums, [&](coords c) {
+                 float sum = bias.at({0, 0, 0, c[3]});
+                 for (uint32_t i = 0; i < 64; ++i)
+                   sum += image.at({0, c[1], c[2], i}) * weights.at({0, 0, i, c[3]});
+                 return sum;
+               });
+    Format const positive = {DType::QUint8, {0.5f, 0}};
+    Node const read = clamped ? n.node("TKA_Relu", {layer.id}, size, positive,
+                                       [&](coords c) { return std::max(layer.at(c), 0.0f); })
+                              : n.window(layer, {}, {0, 0, 0, 32}, {1, 8, 8, 32}, 0);
+    n.expect_results({layer, read}, 0.5f);
+    EXPECT_EQ(std::ranges::count(ops_of(n.client.graph()), "ConvLayer_valid_s1.opt"), 1);
   }
 }
 
@@ -130,6 +166,8 @@ TEST(Convolutions, DepthwiseOnesAreRightEverywhere) {
                          Layer{{1, 16, 17, 40}, {2, 1, 40, 1}, {1, 8, 9, 40}, 2, 2},
                          Layer{{1, 20, 21, 40}, {9, 9, 40, 1}, {1, 6, 7, 40}, 2, 2},
                          Layer{{1, 15, 17, 40}, {3, 3, 40, 1}, {1, 13, 8, 40}, 1, 2},
+                         Layer{{1, 1, 99, 40}, {1, 31, 40, 1}, {1, 1, 69, 40}},
+                         Layer{{1, 1, 99, 40}, {1, 3, 40, 1}, {1, 1, 19, 40}, 1, 1, 1, 40},
                          Layer{{1, 15, 18, 40}, {3, 3, 40, 1}, {1, 11, 14, 40}, 1, 1, 2, 2},
                          Layer{{1, 15, 17, 40}, {3, 3, 40, 1}, {1, 7, 13, 40}, 1, 1, 4, 2},
                          Layer{{1, 15, 17, 40}, {3, 3, 40, 1}, {1, 7, 9, 40}, 1, 1, 4, 4}}) {
