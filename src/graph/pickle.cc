@@ -62,10 +62,13 @@ void write_tensors(pelk::Serializer& s, std::vector<TensorPtr> const& tensors) {
   }
 }
 
+// So they come without storage, and no op has one as its operand: it would find the buffers of an earlier run
+// there, or lend them to others.
 void read_tensors(pelk::Deserializer& d, Graph& g, std::vector<TensorPtr>& tensors) {
   for (uint32_t n = d.simple_deserialize(); n > 0; --n) {
     tensors.push_back(d.deserialize_tensor(g));
     if (!view_of(*tensors.back()).order.flat()) return d.fail("graph input or output in blocks");
+    if (tensors.back()->raw_data()) return d.fail("graph input or output with storage");
   }
 }
 

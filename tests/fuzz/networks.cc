@@ -188,9 +188,10 @@ void fill_memory(Graph const& g, std::byte old) {
       });
 }
 
+// Each run has buffers of its own: the second one may not touch those of the first.
 bool take_network(Input stored) {
   std::shared_ptr<Graph> const g = read(stored, true);
-  if (g) run(*g, std::byte(0));
+  if (g && run(*g, std::byte(0))) run(*g, std::byte(0));
   return g != nullptr;
 }
 

@@ -133,6 +133,33 @@ TEST(BadInputOfStoredNetworks, FastMemoryThatIsNeverWrittenTellsNothingOfOthers)
   }
 }
 
+// A reshape lends its result the place of its input, in each run anew. Where that is the graph's own input,
+// and the op that reads the result runs before, this one finds the buffer of the run before.
+TEST(BadInputOfStoredNetworks, NoOpTakesAGraphInputForItsOwn) {
+  coords const size = {1, 1, 4, 64}, other = {1, 4, 1, 64};
+  test::Client n;
+  uint32_t x = n.input(size, DType::Float32);
+  x = n.node("Relu", {x}, size, DType::Float32);
+  x = n.node("Reshape", {x}, other, DType::Float32);
+  n.output({n.node("Relu6", {x}, other, DType::Float32)});
+  ASSERT_EQ(n.prepare(), 0);
+  auto& ops = n.graph().run_list;
+  auto const reshape = std::ranges::find_if(ops, [](Op const* op) {
+    return std::string_view(op->true_name()).find("reshape") != std::string::npos;
+  });
+  ASSERT_LT(reshape + 1, ops.end());
+  ASSERT_TRUE((*reshape)->set_input(0, n.graph().input_tensors[0].get()));
+  std::iter_swap(reshape, reshape + 1);
+
+  Bytes stored = n.graph().stored();
+  uint32_t const no_place[] = {1, 0x1337BEEF}, start_of_fast_memory = 1 << 22 | 1;
+  auto const place = std::ranges::search(stored, std::as_bytes(std::span(no_place)));
+  ASSERT_FALSE(place.empty());
+  EXPECT_FALSE(fuzz::stored_networks.take(stored));
+  std::memcpy(place.data(), &start_of_fast_memory, sizeof start_of_fast_memory);
+  EXPECT_FALSE(fuzz::stored_networks.take(stored));
+}
+
 // An op that looks at its operands when it is read, and not when it runs, sees what others have left there.
 TEST(BadInputOfStoredNetworks, ReadingANetworkReadsNoFastMemory) {
   using enum DType;
