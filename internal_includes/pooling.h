@@ -36,7 +36,8 @@ inline void reencode(LayoutTensor& out, LayoutTensor const& in) {
 // The pixels of `in` under the window of output pixel `at`, whose image is the same, with so many channels.
 inline values pixels_under(values const& in, kernels::window const& k, coords at, uint32_t channels) {
   auto const along = [&](int axis, uint32_t stride, int32_t first, uint32_t length) {
-    int64_t const begin = int64_t(at[axis]) * stride + first;
+    constexpr uint64_t far_behind = uint64_t(1) << 33;  // any image
+    int64_t const begin = int64_t(std::min(uint64_t(at[axis]) * stride, far_behind)) + first;
     auto const inside = [&](int64_t x) { return uint32_t(std::clamp<int64_t>(x, 0, in.at.size[axis])); };
     return std::pair(inside(begin), inside(begin + length) - inside(begin));
   };

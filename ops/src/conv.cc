@@ -39,12 +39,13 @@ struct Filter {
 
 // Where the pixels lie that a tap reads for output (0, 0), and how far apart they are.
 struct Tap {
-  uint32_t row, column, channel;  // the first
+  uint64_t row, column;  // the first
+  uint32_t channel;
 };
 struct Plain {
   uint32_t stride_h, stride_w, dilation_h = 1, dilation_w = 1;
   uint32_t channel(uint32_t c) const { return c; }
-  Tap tap(uint32_t fh, uint32_t fw) const { return {fh * dilation_h, fw * dilation_w, 0}; }
+  Tap tap(uint64_t fh, uint64_t fw) const { return {fh * dilation_h, fw * dilation_w, 0}; }
 };
 // The image of a layer of stride 2 holds its four phases side by side, for every 32 channels. Where the
 // filter has an odd width, the odd columns lie one pixel further right.
@@ -57,9 +58,16 @@ struct Phases {
   }
 };
 
-// Whether n windows of so many taps lie within a length.
-bool fits(uint64_t n, uint64_t step, uint64_t taps, uint64_t apart, uint64_t length) {
-  return n == 0 || taps == 0 || (n - 1) * step + (taps - 1) * apart < length;
+// Whether n windows of so many taps lie within a length. Any numbers may come: a product of two fits 64 bits,
+// the sum of two products does not.
+bool fits(uint32_t n, uint32_t step, uint32_t taps, uint32_t apart, uint32_t length) {
+  if (n == 0 || taps == 0) return true;
+  uint64_t const last_tap = uint64_t(taps - 1) * apart;
+  return last_tap < length && uint64_t(n - 1) * step < length - last_tap;
+}
+bool fits(coords const& out, coords const& in, Filter const& f, Plain const& form) {
+  return fits(out[1], form.stride_h, f.rows(), form.dilation_h, in[1]) &&
+         fits(out[2], form.stride_w, f.columns(), form.dilation_w, in[2]);
 }
 
 // Those that the kernel reads and writes where they lie.
@@ -119,10 +127,10 @@ template <class Form> class Convolution {
 
   // Whether the image and the weights are flat floats, and the image has all that the filter sees.
   bool can_read_in_place() const {
-    return std::is_same_v<Form, Plain> && are_flat_floats(in_) && are_flat_floats(f_.weights) &&
-           (!f_.outputs_first || f_.depthwise) &&
-           fits(out_.at.size[1], form_.stride_h, f_.rows(), form_.dilation_h, in_.at.size[1]) &&
-           fits(out_.at.size[2], form_.stride_w, f_.columns(), form_.dilation_w, in_.at.size[2]);
+    if constexpr (std::is_same_v<Form, Plain>)
+      return are_flat_floats(in_) && are_flat_floats(f_.weights) && (!f_.outputs_first || f_.depthwise) &&
+             fits(out_.at.size, in_.at.size, f_, form_);
+    return false;
   }
 
   // With the output channels from this one on, as many as a tile takes.
@@ -191,12 +199,13 @@ template <class Form> class Convolution {
     t.compute(sums_, lanes);
     t.start = sums_, t.next_start = lanes;
     t.rows = t.columns = 1;
-    for (uint32_t fh = 0; fh < f_.rows(); ++fh)
+    for (uint32_t fh = 0; fh < f_.rows(); ++fh) {
+      uint64_t const row = uint64_t(at[1]) * form_.stride_h + form_.tap(fh, 0).row;
+      if (row >= in_.at.size[1]) break;  // below the image, as all that follow
       for (uint32_t fw = 0; fw < f_.columns(); ++fw) {
         Tap const tap = form_.tap(fh, fw);
-        uint64_t const row = uint64_t(at[1]) * form_.stride_h + tap.row;
         uint64_t const column = uint64_t(at[2]) * form_.stride_w + tap.column;
-        if (row >= in_.at.size[1] || column >= in_.at.size[2]) continue;  // below or behind the image
+        if (column >= in_.at.size[2]) break;
         t.pixels = std::min<uint64_t>(tile_.pixels,
                                       (in_.at.size[2] - column - 1) / std::max(form_.stride_w, 1u) + 1);
         for (uint32_t c = 0; c < inputs(); c += lanes) {
@@ -210,6 +219,7 @@ template <class Form> class Convolution {
           t.compute(sums_, lanes);
         }
       }
+    }
   }
 
   void read_weights(uint32_t fh, uint32_t fw, uint32_t c, uint32_t n) {
@@ -255,8 +265,13 @@ void multiply_real(values const& out, values const& rows, RealMatrix const& m) {
 
 namespace {
 
+// Taps may lie beyond the image, where they don't count. But not those with gaps between them: a few numbers
+// could then ask for years of work.
 template <class Form> int convolve(values const& out, Tensor const& in, Filter const& f, Form const& form) {
   auto const [images, rows, columns, depth] = out.at.size;
+  if constexpr (std::is_same_v<Form, Plain>)
+    if ((form.dilation_h > 1 || form.dilation_w > 1) && !fits(out.at.size, view_of(in).size, f, form))
+      return status::error;
   if (images > view_of(in).size[0] || !f.serves(depth)) return status::error;
   if (f.depthwise && (f.depth() != 1 || depth > view_of(in).size[3])) return status::error;
   if (!empty(out.at)) Convolution<Form>(out, in, f, form).run();
@@ -303,11 +318,8 @@ int conv_layer_dil_impl(T& out, T const& in, W const& weights, Tensor const& str
                         Tensor const& scale, Tensor const& dilation) {
   auto const form = dilated(stride, dilation);
   Filter const f = {weights, scale, bias};
-  coords const to = view_of(out).size, from = view_of(in).size;
-  if (!form || !fits(to[1], form->stride_h, f.rows(), form->dilation_h, from[1]) ||
-      !fits(to[2], form->stride_w, f.columns(), form->dilation_w, from[2]))
-    return status::error;
-  return convolve(out, in, f, *form);
+  return form && fits(view_of(out).size, view_of(in).size, f, *form) ? convolve(out, in, f, *form)
+                                                                     : status::error;
 }
 
 // Float layers pad their own results, which the next layer often needs: the part of `out` that the result is;

@@ -156,13 +156,14 @@ void sum_weights(int32_t (&sums)[group], int8_t const* weights, size_t bytes) {
 int convert_bias(QuantInt32& out, Tensor const& bias, LayoutTensor const& weights, Tensor const& zero_in,
                  PlainFloat const& weight_scale, PlainFloat const& total_scale, Tensor const& zero_out,
                  int shift) {
-  uint32_t const outputs = view_of(weights).size[3], groups = filled(outputs) / group;
+  uint32_t const outputs = view_of(weights).size[3];
   int32_t* const result = elements<int32_t>(out, filled(outputs));
   float const* const scale = elements<float>(weight_scale, outputs);
   float const* const total = elements<float>(total_scale, outputs);
   if (!result || !scale || !total || !contains(bias, {}, {1, 1, 1, outputs})) return status::error;
 
   auto const* const stored = static_cast<int8_t const*>(weights.raw_data());
+  uint32_t const groups = weights.shape().max_dims[3] / group;  // there may be more than outputs fill
   size_t const bytes = groups ? weights.total_storage_bytes() / groups : 0;
   int32_t const zero = int32_t(value(zero_in));
   float const offset = value(zero_out), step = out.interface_scale();

@@ -522,6 +522,59 @@ TEST(Convolutions, RefuseScalesWithoutElements) {
   EXPECT_NE(t.run(*conv), 0);
 }
 
+// In the first one the last tap lies 2^64 pixels behind one inside. Nothing may be read or written.
+TEST(Convolutions, RefuseGapsThatReachBeyondTheImage) {
+  Ops t;
+  auto const described = [&](coords size) {
+    return pelk::tensor_kind<cls::PlainFloat>.make(Ops::def(size, DType::Float32), t.graph);
+  };
+  auto& dilation = t.make<cls::Int32>({1, 1, 1, 2});
+  int32_t* const gaps = static_cast<int32_t*>(dilation.raw_data());
+  for (Layer const& l :
+       {Layer{{1, 2097153, 1, 1}, {8388613, 1, 1, 1}, {1, 4292870145, 1, 1}, 4294967295, 1, 1 << 30, 1},
+        Layer{{1, 1, 5, 1}, {1, 3, 1, 1}, {1, 1, 2, 1}, 1, 1, 1, 2}})
+    for (bool const pads : {false, true}) {
+      auto const image = described(l.in), weights = described(l.filter);
+      gaps[0] = int32_t(l.dilation_h), gaps[1] = int32_t(l.dilation_w);
+      std::vector<Tensor const*> operands = {
+          image.get(), weights.get(), t.shape({1, l.stride_h, l.stride_w, 1}),
+          t.scalar(0), t.scalar(1),   &dilation};
+      if (pads) operands.insert(operands.end(), {t.shape({}), t.shape(l.out)});
+      OutputDef const out = Ops::def(l.out, DType::QUint8, {1, 0});
+      OpPtr const op =
+          pelk::op_factory_generate({t.graph, 1, operands, {&out}},
+                                    pelk::make_opname(pads ? "FloatConvLayer" : "ConvLayer_valid.dilated"));
+      ASSERT_TRUE(op);
+      EXPECT_NE(t.run(*op), 0) << pads << " by " << testing::PrintToString(l.filter);
+    }
+}
+
+// Weights may fill more groups of 32 outputs than the layer has.
+TEST(Convolutions, FindTheWeightsOfEachOutputHoweverManyAreStored) {
+  Ops t;
+  auto& weights = t.make<cls::pkSWeights>({1, 1, 4, 96});
+  auto& bias = t.make<cls::PlainFloat>({1, 1, 1, 64});
+  auto& scales = t.make<cls::PlainFloat>({1, 1, 1, 64});
+  std::fill_n(static_cast<float*>(scales.raw_data()), 64, 1.0f);
+  std::fill_n(static_cast<float*>(bias.raw_data()), 64, 0.0f);
+  Tensor::tensor_blockinfo storage;
+  weights.clone_util(nullptr, nullptr, &storage);
+  Shape<4> fewer = **storage.shape_slot;
+  fewer.dims[3] = 64;
+  *storage.shape_slot = Shape<4>::canonical_shape(t.graph, fewer);
+
+  OpPtr const op =
+      t.make_op("ConvLayer.opt.convert_bias", {&bias, &weights, t.scalar(1), &scales, &scales, t.scalar(0)},
+                {Ops::def({1, 1, 1, 64}, DType::QInt32, {1, 0})});
+  ASSERT_TRUE(op);
+  ASSERT_EQ(t.run(*op), 0);
+  expect_values(t.result(*op), [&](coords c) {
+    int32_t sum = 0;
+    for (uint32_t i = 0; i < 4; ++i) sum += *view_of(weights).at<int8_t>({0, 0, i, c[3]});
+    return float(-sum);
+  });
+}
+
 // Preparing a graph that pads an image to any size would take as long as a client likes.
 TEST(Convolutions, RefusePaddingThatIsNotRead) {
   auto const prepared = [](int32_t above, int32_t right) {
