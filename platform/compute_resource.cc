@@ -41,8 +41,9 @@ class resource_manager {
     madvise(vtcm_, there, MADV_HUGEPAGE);  // or the first run spends long on page faults
     vtcm_bytes_ = std::max(vtcm_bytes_, there);
     wanted.vtcm = vtcm_;
+    if (queue_.capacity() <= clients_.size())
+      queue_.reserve(2 * clients_.size() + 2);  // or a run would allocate
     clients_.emplace(++last_, client{wanted.release, wanted.argument});
-    if (queue_.capacity() < clients_.size()) queue_.reserve(2 * clients_.size());  // or a run would allocate
     return last_;
   }
 
@@ -117,16 +118,20 @@ class resource_manager {
   resource_manager()
       : vtcm_(mmap(nullptr, ADDRESS_SPACE, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0)) {}
 
-  // Runs the holder's release callback, on a thread that is not its own. Gives up the lock meanwhile.
+  // Runs the holder's release callback, on a thread that is not its own where there is memory for one. Gives
+  // up the lock meanwhile.
   void ask_holder(std::unique_lock<std::mutex>& lock) {
-    lock.unlock();
-    std::thread([&] {
+    auto const ask = [this] {
       std::lock_guard guard(lock_);
       auto const holder = clients_.find(holder_);
       if (holder != clients_.end() && holder->second.release) {
         holder->second.release(holder_, holder->second.argument);
       }
-    }).join();
+    };
+    lock.unlock();
+    try {
+      std::thread(ask).join();
+    } catch (std::exception const&) { ask(); }
     lock.lock();
   }
 

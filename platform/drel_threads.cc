@@ -67,6 +67,7 @@ thread_table& table() {
 
 // 0, or why there cannot be another one. Under the table's lock.
 int add_spare_thread() {
+  table().spare.reserve(table().not_joined.size() + 1);  // for all: to join one must not take memory
   pthread_attr_t native;
   pthread_attr_init(&native);
   pthread_attr_setstacksize(&native, stack_bytes);
@@ -90,7 +91,7 @@ thread* find(drel_thread_t id) {
 }  // namespace
 
 int drel_thread_create(drel_thread_t* id, drel_thread_attr_t const* attr, void (*body)(void*),
-                       void* argument) {
+                       void* argument) try {
   if (auto const failure = platform::failure_of("drel_thread_create")) return *failure;
   if (attr->stack_size > stack_bytes) return EINVAL;
   std::unique_lock lock(table().lock);
@@ -107,7 +108,7 @@ int drel_thread_create(drel_thread_t* id, drel_thread_attr_t const* attr, void (
   t.argument = argument;
   t.set_work(1);
   return 0;
-}
+} catch (std::bad_alloc const&) { return ENOMEM; }
 
 int drel_thread_join(drel_thread_t id, int* status) {
   std::unique_lock lock(table().lock);

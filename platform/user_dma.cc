@@ -1,7 +1,7 @@
 #include "platform/user_dma.h"
 
 #include <cstring>
-#include <deque>
+#include <vector>
 
 #include "platform/testing.h"
 
@@ -28,7 +28,7 @@ static void complete(user_dma_descriptor* chain) {
 }
 
 static constinit std::atomic<bool> held{false};
-static thread_local std::deque<user_dma_descriptor*> waiting;
+static thread_local std::vector<user_dma_descriptor*> waiting;
 
 platform::slow_transfers::slow_transfers() { held = true; }
 platform::slow_transfers::~slow_transfers() { held = false; }
@@ -44,7 +44,7 @@ void user_dma_link(user_dma_descriptor*, user_dma_descriptor* chain) { user_dma_
 uint32_t user_dma_poll() {
   if (!waiting.empty()) {
     user_dma_descriptor* const oldest = waiting.front();
-    waiting.pop_front();
+    waiting.erase(waiting.begin());
     complete(oldest);
   }
   return 0;

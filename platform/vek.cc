@@ -17,16 +17,22 @@ struct votes {
   bool matrix_unit = false;
 };
 
-// Every run votes, and a run allocates nothing: the books have their room from the start. Never destroyed:
-// graphs may give up their votes at the very end.
+// Every run votes for the matrix unit, and a run allocates nothing. So the books have their room from the
+// start, and whoever votes for clocks, as each network does when it is handed over, finds room for its runs
+// too. Never destroyed: graphs may give up their votes at the very end, when there may be no memory left.
 struct power_service {
   power_service() {
     clients.reserve(usual_clients);
     requests.reserve(requests_kept);
   }
-  votes& votes_of(void* client) {
+  // What a request changes: null where a client without votes enables nothing.
+  votes* votes_for(void* client, VEK_power_request const& request) {
     auto const known = std::ranges::find(clients, client, &votes::client);
-    return known != clients.end() ? *known : clients.emplace_back(client);
+    if (known != clients.end()) return &*known;
+    if (!request.enable) return nullptr;
+    if (request.type == VEK_power_request::clocks && clients.capacity() < 2 * (clients.size() + 1))
+      clients.reserve(4 * clients.size());
+    return &clients.emplace_back(client);
   }
 
   std::mutex lock;
@@ -52,14 +58,14 @@ int (*VEK_power_destroy_client)(void* client) = destroy_client;
 
 int VEK_power_set(void* client, VEK_power_request const* request) {
   if (auto const failure = platform::failure_of("VEK_power_set")) return *failure;
+  bool const of_clocks = request->type == VEK_power_request::clocks;
+  if (!of_clocks && request->type != VEK_power_request::matrix_unit) return -1;
   std::lock_guard guard(service().lock);
-  votes& vote = service().votes_of(client);
-  if (request->type == VEK_power_request::clocks) {
-    vote.clock_level = request->enable ? std::max(request->core.target, request->bus.target) : 0;
-  } else if (request->type == VEK_power_request::matrix_unit) {
-    vote.matrix_unit = request->enable;
-  } else {
-    return -1;
+  if (votes* const vote = service().votes_for(client, *request)) {
+    if (of_clocks)
+      vote->clock_level = request->enable ? std::max(request->core.target, request->bus.target) : 0;
+    else
+      vote->matrix_unit = request->enable;
   }
   auto& requests = service().requests;
   if (requests.size() == requests_kept)

@@ -3,6 +3,7 @@
 #include <cerrno>
 
 #include "include/c_interface.h"
+#include "include/kavro_domains.h"
 #include "platform/testing.h"
 #include "tests/support/client.h"
 #include "tests/support/silence.h"
@@ -39,6 +40,12 @@ int posix_memalign(void** memory, size_t unit, size_t bytes) noexcept {
 }
 
 namespace {
+
+// While it lives, the heap has room for so many allocations more.
+struct LastMemory {
+  explicit LastMemory(size_t left) { possible = allocations + left; }
+  ~LastMemory() { possible = SIZE_MAX; }
+};
 
 bool has_op(Graph const& g, uint64_t flags) {
   return std::ranges::any_of(g.run_list,
@@ -88,7 +95,10 @@ TEST(AllocationsThreaded, NorDoesAYield) {
   Graph& g = n.graph();
   g.executable[1].run = [](void const*, Graph*) { return 101; };
   VtcmCacheInstance const held(g.vtcm);  // so that somebody can wait for it before the run begins
-  platform::request_release();
+  {
+    LastMemory const none(0);
+    platform::request_release();
+  }
 
   float x = 0, y = 0;
   tarsine_nn_tensordef const in = {1, 1, 1, 1, &x, sizeof x, sizeof x, 0};
@@ -99,30 +109,87 @@ TEST(AllocationsThreaded, NorDoesAYield) {
   EXPECT_EQ(test::yields_of(g), 1u);
 }
 
-// A client whose network finds no memory is refused, and all others go on.
-TEST(Allocations, WithoutMemoryANetworkIsRefusedOrTornDown) {
+Bytes clamping_network() {
   constexpr coords size = {1, 8, 8, 32};
   test::Client n;
   n.output({n.node("Relu6", {n.input(size, DType::Float32)}, size, DType::Float32)});
-  ASSERT_EQ(n.prepare(), 0);
-  Bytes const stored = n.graph().stored(), image(8 * 8 * 32 * 4);
+  EXPECT_EQ(n.prepare(), 0);
+  return n.graph().stored();
+}
+
+// A client whose network finds no memory is refused, and all others go on.
+TEST(Allocations, WithoutMemoryANetworkIsRefusedOrTornDown) {
+  Bytes const stored = clamping_network(), image(8 * 8 * 32 * 4);
   uint32_t id = 0;
   size_t refused = 0;
   for (; id == 0 && refused < 100'000; ++refused) {
     test::Silence const quiet;
-    possible = allocations + refused;
+    LastMemory const some(refused);
     try {
       graph_create_from_buffer(&id, stored);
     } catch (std::bad_alloc const&) {}
-    possible = SIZE_MAX;
   }
   ASSERT_NE(id, 0u);
   if (refused == 1) GTEST_SKIP() << "a sanitizer always finds some";
   EXPECT_EQ(test::Client::execute(*graph_registry_find_graph(id), {image})[0], image);
-  possible = allocations.load();
+  LastMemory const none(0);
   int const removed = graph_registry_remove(id);
-  possible = SIZE_MAX;
   EXPECT_EQ(removed, 0);
+}
+
+// However many networks there are, they run and end without memory, and the next one is refused.
+TEST(Allocations, NoNumberOfNetworksNeedsAnyToRun) {
+  Bytes const stored = clamping_network();
+  std::vector<float> image(8 * 8 * 32, 7), result(image.size());
+  uint32_t const bytes = uint32_t(image.size() * sizeof(float));
+  tarsine_nn_tensordef const in = {1, 8, 8, 32, image.data(), bytes, bytes, 0};
+  tarsine_nn_tensordef out = {1, 8, 8, 32, result.data(), bytes, 0, 0};
+  test::Silence const quiet;
+  constexpr size_t plenty = 1'000'000;
+  constexpr uint32_t networks = 300, first_id = 1000;
+  domains::DeserializeOut ids;
+  auto const load = [&](uint32_t network, size_t memory) {
+    LastMemory const some(memory);
+    try {
+      return kavro_vul_v2_domains_deserialize({network, uint32_t(stored.size()), 0, {}}, stored, &ids);
+    } catch (std::bad_alloc const&) { return -1; }
+  };
+  std::vector<domains::TeardownIn> loaded;
+  size_t needed = 0;  // by each
+  for (uint32_t network = first_id; network < first_id + networks; ++network) {
+    if (load(network, needed / 2) == 0)  // a sanitizer always finds some
+      kavro_vul_v2_domains_teardown({ids.id, network, ids.power_id, 0});
+    size_t const before = allocations;
+    ASSERT_EQ(load(network, plenty), 0);
+    needed = allocations - before;
+    loaded.push_back({ids.id, network, ids.power_id, 0});
+    LastMemory const none(0);
+    result.back() = 0;
+    domains::ExecuteIn const run = {ids.id, 1, 1, network, ids.power_id, 0, {1, 1, {}}, {4, 4, 4}, 192};
+    ASSERT_EQ(kavro_vul_v2_domains_execute(run, {&in, 1}, {&out, 1}), 0) << loaded.size() << " networks";
+    ASSERT_EQ(result.back(), 6);
+  }
+  LastMemory const none(0);
+  for (domains::TeardownIn const& network : loaded) ASSERT_EQ(kavro_vul_v2_domains_teardown(network), 0);
+}
+
+TEST(AllocationsThreaded, AThreadFindsMemoryBeforeItStartsOrDoesNotStart) {
+  std::vector<drel_thread_t> threads(40);
+  drel_thread_attr_t const attr{};
+  auto const start = [&](drel_thread_t& id) {
+    return drel_thread_create(
+        &id, &attr, [](void*) {}, nullptr);
+  };
+  for (drel_thread_t& id : threads) ASSERT_EQ(start(id), 0);
+  LastMemory const none(0);
+  drel_thread_t one_more = 0;
+  bool const started = start(one_more) == 0;  // a sanitizer always finds some
+  for (drel_thread_t const id : threads) {
+    int status;
+    ASSERT_EQ(drel_thread_join(id, &status), 0);
+  }
+  int status;
+  EXPECT_EQ(drel_thread_join(one_more, &status) == 0, started);
 }
 
 }  // namespace
