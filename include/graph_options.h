@@ -45,9 +45,9 @@ struct GraphOptions {
   // Where both are left open, the preparation chooses the blocks that suit the graph's images.
   std::optional<bool> disable_wide_croutons, disable_tall_croutons;
   uint32_t tile_height = 8;
-  uint32_t execution_priority = 192;
+  uint32_t execution_priority = 192;  // not used
   uint32_t vtcm_mb = 4;
-  bool vtcm_useall = true;
+  bool vtcm_useall = true;  // not used
   uint32_t largest_memory_alloc_size = 1073741824;
 
   // The cut scheduler, where initial_sequencer is "stcut": how long it looks for an order that needs little
@@ -105,7 +105,7 @@ struct GraphOptions {
   bool df_global_sort = false;
   uint32_t df_precompute_sort = ~0u;
   bool df_dp_largest_branch_first = false;
-  bool df_dp_early_exit = true;
+  bool df_dp_early_exit = true;  // not used: the search has nothing to leave out
   uint32_t df_max_greedy_perturb = 0;
   uint32_t seq_select_confidence_threshold = 0;
 
@@ -113,7 +113,7 @@ struct GraphOptions {
   bool allocator_bestfit = true;
   double allocator_lifetime_extension_tcm_threshold = 3.0;
   bool remove_null_exec = true;
-  bool relaxed_precision_flag = false;
+  bool relaxed_precision_flag = false;  // for rules of packages: none of the library's own asks for it
   bool enable_dlbc = false;
 
   // 0, or -1 for an unknown name. Numbers are read as far as they go; a bool is true for any but 0.

@@ -4,7 +4,7 @@
 #include <cstdio>
 #include <cstring>
 
-// Prints a message, which begins with its source path and line number: "tarsine/src/graph:3443:...". A text
+// Prints a message. The path and line that many begin with are a fixed name, no place in this code. A text
 // without conversions gets a newline added; one with conversions gets it unless it ends in one.
 [[gnu::format(printf, 1, 2)]] inline void log_line(char const* text, ...) {
   bool const ends = std::strchr(text, '%') && text[std::strlen(text) - 1] == '\n';

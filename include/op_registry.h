@@ -9,7 +9,7 @@
 
 namespace pelk {
 
-// The usual costs: of an implementation that tells none, of a slow one, a fast one, and one without work.
+// The usual costs, falling: a row that tells none loses against a slow one, a fast one, one without work.
 inline constexpr float DEFAULT = 0x1p48f, SNAIL = 0x1p32f, FAST = 256, FREE = 0x1p-64f;
 
 // How expensive an implementation is, for an op whose operands are known.

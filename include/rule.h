@@ -18,8 +18,8 @@
 // encoded otherwise than the matched op gets a "Requantize" behind it. A clamp that the encoding of its
 // output does as well disappears by drop_clamp (include/rule_shapes.h), never by a mere rule.
 //
-// The rules of one priority are applied until none matches any more, then those of the next higher one. So a
-// replacement must not match its own rule for ever. Of several rules for one op, that entered last wins.
+// The rules of one priority (this file ends with a list) are applied until none matches any more, then those
+// of the next. So a replacement must not match its own rule for ever. Of several for one op, the last wins.
 //
 // Patterns, conditions and replacements are values: one that recurs is a variable or a small function, a
 // family of rules is a loop. A table of rules is a function in namespace `rules` that include/op_units.h
@@ -202,3 +202,31 @@ void moves_numbers(std::initializer_list<std::string_view> ops);
 void rule(int priority, Tree pattern, Cond when, Recipe replacement, uint32_t flags = 0);
 
 }  // namespace rules
+
+// ---- Priorities
+//
+// What the rules of each do. A new op mostly has some at 1000, where its client's name ends; at 2000, where
+// it gets another form; from 2003 on, by `split`; and at 4010 and 4020, by `runs_in_vtcm`.
+//
+//      0          a clamp behind a client's layer or sum ends where the encoding does it as well
+//    500,  501    clients' convolutions, matrix products and joins: groups, transposed operands, axes
+//    999, 1000    all other clients' names become the library's own, and lists of numbers become shapes
+//   1001 to 1010  what that leaves to do: scales of channels, dense layers, slices with strides
+//   2000 to 2002  the few forms that later rules know: one clamp, tables for functions of bytes, layers that
+//                 pad nothing, layers of floats; and a node for each graph input and output
+//   2003 to 2010  pieces that fit into VTCM: single images, then channels, bands of rows, and last columns
+//   2011, 2015    an op that only moves codes leaves a change of encoding to another, before or behind it
+//   2012 to 2014  exchanges between depth, batch and space get ops that suit them, and are cut
+//   2016 to 2019  slices and pads, also of each other, become one "SlicePad_shape"
+//   2020 to 2026  a join of joins is one; what is cut out of a join, or padded, is made of its inputs. Ops of
+//                 single image networks move into VTCM
+//   2100          ops that ask what a tensor looks like become constants
+//   3000, 3001    graph inputs are cut, padded and brought into VTCM while they are read
+//   3999, 4000    layers go to the matrix or the vector unit, if that has room
+//   4001 to 4005  ... and get their constants, each from those before; pads and resizes choose their forms
+//   4009 to 4012  ops on croutons move into VTCM: a move there or back changes places with them
+//   4020, 4021    the same for flat tensors
+//   4100 to 4104  arithmetic on codes gets its fixed point, and names that only a move needed go
+//   4200          what has just left VTCM doesn't go back there
+//   4300          layers that no unit has taken are summed in real numbers
+//   5000 to 5002  graph outputs read each piece where it lies; what is left over

@@ -1,5 +1,5 @@
 // Shapes and conditions that rules of several op families share. Each takes the operands that a rule has at
-// hand in such a place, also those that it does not read.
+// hand in such a place, also those that it does not read. Ten await rules yet to come: only tests use them.
 //
 // Images are [batch, row, column, channel], filters [height, width, input channels, output channels]; strides
 // and windows are shapes [1, height, width, 1]. These operands are constants, and where one is not, or is too
