@@ -214,6 +214,7 @@ void Schedule::widen_early_late_gaps() {
 
 void Graph::schedule_for_perf() {
   Ops all(run_list, options.remove_null_exec);
-  run_list = all.ops.size() < 2 ? all.ops : Schedule(all, *allocator, options.sched_perf_range_limit).run();
+  run_list = all.ops.size() < 2 ? std::move(all.ops)
+                                : Schedule(all, *allocator, options.sched_perf_range_limit).run();
   if (!all.null_ops.empty()) process_null_ops_to_dummy(run_list, all.null_ops);
 }

@@ -94,7 +94,7 @@ TensorInfo const& TensorInfoMap::at(int code) const {
 
 int tensor_deserializer_register_ext(uint32_t n, uint8_t const* codes) {
   for (uint32_t i = 0; i < n; ++i) {
-    TensorInfo const& t = get_tensor_info_map().at(codes[i]);
+    TensorInfo const t = get_tensor_info_map().at(codes[i]);
     if (t.on_request) deserialize_tensor_register(*t.type, t.on_request);
   }
   return 0;

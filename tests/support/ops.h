@@ -16,7 +16,7 @@
 namespace test {
 
 using Row = pelk::op_reg_parms;
-inline std::span<Row const> rows(std::string const& name) {
+inline std::span<Row const> rows(std::string_view name) {
   return pelk::registered_ops(pelk::make_opname(name));
 }
 inline pelk::TensorKind const& input_kind(Row const& r, uint32_t i = 0) {

@@ -121,7 +121,7 @@ TEST(OsDrel, KnowsWhichComputeEngineDriversServe) {
 
 TEST(OsDrelThreaded, ThreadsRunAtThePriorityOfTheRuntime) {
   int const wanted[][2] = {{-10, 187}, {0, 192}, {5, 197}, {100, 197}};
-  for (auto [x, priority] : wanted) EXPECT_EQ(nn_os_get_main_thread_priority(x), priority);
+  for (auto const& [x, priority] : wanted) EXPECT_EQ(nn_os_get_main_thread_priority(x), priority);
   int inside = 0, status;
   drel_thread_t id;
   auto const body = [](void* p) { nn_os_get_current_thread_priority(static_cast<int*>(p)); };
