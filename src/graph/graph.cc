@@ -101,9 +101,12 @@ GraphStatus Graph::get_profiles(ProfileStat* stat, int capacity, bool with_ops) 
   std::lock_guard const no_run(pelk::execution_mutex());
   if (with_ops) {
     stat->counter = last_run_.counter;
-    std::map<uint32_t, uint64_t> cycles;  // by the low word of the op's id
+    // By the low word of the op's id. What runs on a vector thread has records of its own: to start it and to
+    // wait for it is no work, and may take as long as the work itself.
+    std::map<uint32_t, uint64_t> cycles;
     for (pelk::TraceRecord const* r = trace_buffer.data(); r != trace.next; ++r)
-      if (Op const* const op = locate_op(r->entry)) cycles[uint32_t(op->id())] += uint32_t(r->end - r->start);
+      if (Op const* const op = locate_op(r->entry); op && !(op->get_flag_word() & pelk::for_zel))
+        cycles[uint32_t(op->id())] += uint32_t(r->end - r->start);
     if (capacity < 0 || cycles.size() > size_t(capacity)) {
       log_line("tarsine/src/graph:3689:Incorrect number of op stats were find, more than allocated: %d\n\n",
                capacity);

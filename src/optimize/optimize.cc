@@ -124,6 +124,32 @@ static bool moves_into_vtcm(string_tag_t op) {
                             flats = pelk::make_opname(rules::flats.into);
   return op == croutons || op == flats;
 }
+static bool moves_out_of_vtcm(string_tag_t op) {
+  static string_tag_t const croutons = pelk::make_opname(rules::croutons.out_of),
+                            flats = pelk::make_opname(rules::flats.out_of);
+  return op == croutons || op == flats;
+}
+
+// Whether one is another form of the other, as "FloatConvLayer_relu" is of "FloatConvLayer".
+static bool are_forms_of_one(string_tag_t a, string_tag_t b) {
+  auto const stem = [](string_tag_t op) {
+    std::string_view const name = pelk::without_package(op);
+    return name.substr(0, name.size() - (name.ends_with(".tcm") ? 4 : 0));
+  };
+  return stem(a).find(stem(b)) != std::string_view::npos || stem(b).find(stem(a)) != std::string_view::npos;
+}
+
+// Which of the ops that a pattern has matched a new one stands for. So an op that changes places with the
+// clamp or the slice behind it stays that of its client's node, and one that does a clamp as well is no
+// clamp. What is new belongs to the root. So does a move out of VTCM: it moves the result.
+static OpRef stands_for(Graph const& g, string_tag_t made, auto const& bound) {
+  for (auto const& [tag, node] : bound) {
+    bool const is_op = tag.empty() || node == bound[0].node;
+    OpDef const* const op = is_op && !moves_out_of_vtcm(made) ? g.find(node) : nullptr;
+    if (op && are_forms_of_one(op->name, made)) return node;
+  }
+  return bound[0].node;
+}
 
 // Rules of an earlier pass may have found that it need not move. That says nothing about new readers.
 bool Replacement::still_moves(OpDef const& x, string_tag_t move) const {
@@ -139,7 +165,9 @@ OpRef Replacement::gen_node(string_tag_t name, std::vector<OpRef> inputs, OpDef 
     if (x && still_moves(*x, name) && pelk::compare_eq(x->output, as.output)) return *move;
   }
   memory.take_node(inputs.size());
-  OpRef const id = graph.new_id(as.id);
+  bool const is_for_match = as.id == bound_[0].node;  // else `as` tells whom it is for
+  OpRef const id =
+      graph.new_id(is_for_match ? stands_for(graph, name, std::span(bound_).first(n_bound_)) : as.id);
   graph.make_op_node(name, id, std::move(inputs), as.has_output() ? &as.output : nullptr);
   if (move) *move = id;
   return id;

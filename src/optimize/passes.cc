@@ -66,7 +66,7 @@ void check_pattern(Tree const& root) {
   }
   Bindings bound;
   bound.add(root);
-  for (string_tag_t const label : bound.labels) bound.tags.erase(label);
+  bound.tags.merge(bound.labels);
   int const tags = int(bound.tags.size()), most = Replacement::most_bindings;
   if (bound.ops + tags > most) {
     log_line("tarsine/src/match_op:352:pattern too large: %d op + %d parm > %d", bound.ops, tags, most);
@@ -148,6 +148,7 @@ bool GraphOptContext::bind(Tree const& operand, OpRef x, bool moved) {
   if (operand.kind == Tree::Kind::tag) return true;
   OpDef const* const def = graph.find(x);
   if (!def || def->name != operand.op || !keeps_clamp(*def, moved)) return false;
+  bound_[n_bound_++] = {no_tag_, x};  // for who makes another of it
   return bind_operands(operand, *def, moved && rules::moves_numbers(def->name));
 }
 

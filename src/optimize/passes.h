@@ -85,7 +85,7 @@ class GraphOptContext final : public Replacement {
   bool outlasts(OutputDef const& from, OutputDef const& to);
   OpRef in_encoding_of(OpDef const& replaced, OpRef);
 
-  rules::Tag const root_tag_ = "*";
+  rules::Tag const root_tag_ = "*", no_tag_;
   // The encodings that have to do the work of others, if the rule applies.
   std::vector<std::pair<OutputDef const*, OutputDef const*>> heirs_;
 };
