@@ -197,18 +197,6 @@ void named_forms() {
        Op("AvgPool_valid", left_out(pool_same_before("In", "Window", "Stride"), padded_size), "Window",
           "Stride", gen_ConstScalar_i32(0)));
 
-  // The mean of four means, while the windows lie side by side and inside the image.
-  auto const even = [](Size x) { return x % 2 == 0; };
-  Tree const half = Op("AvgPool_valid", "In", gen_Shape(1, height / 2, width / 2, 1),
-                       gen_Shape(1, DIM("Stride", 1) / 2, DIM("Stride", 2) / 2, 1), "count_pad");
-  Tree const two = gen_Shape(1, 2, 2, 1);
-  rule(
-      2000, pool,
-      DIM("Stride", 1) == height && DIM("Stride", 2) == width && even(height) && even(width) && height >= 4 &&
-          width >= 4 && DIM("*", 1) > 1 && DIM("*", 2) > 1 && DIM("*", 1) * height <= DIM("In", 1) &&
-          DIM("*", 2) * width <= DIM("In", 2) && counts_padding == 1,
-      Op("AvgPool_valid", shaped(gen_Shape(DIM("*", 0), 2 * DIM("*", 1), 2 * DIM("*", 2), DIM("*", 3)), half),
-         two, two, "count_pad"));
   rule(2001, pool,
        height == 1 && width == 1 && DIM("Stride", 1) == 1 && DIM("Stride", 2) == 1 && same_shape("In", "*"),
        Op("Requantize", "In"));
