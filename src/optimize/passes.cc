@@ -152,16 +152,25 @@ bool GraphOptContext::bind(Tree const& operand, OpRef x, bool moved) {
   return bind_operands(operand, *def, moved && rules::moves_numbers(def->name));
 }
 
+// Whether an operand of an op that moves numbers only says how: a join has its axis first, all others have
+// their data there.
+static bool is_parameter(OpDef const& op, size_t operand) {
+  bool const joins = without_package(op.name).starts_with("Concat");
+  return joins ? operand == 0 : operand > 0;
+}
+
 // Whether a clamp that the encoding of an inner op stands for outlasts that op, of which the rule may leave
 // nothing: the matched op or all inputs of the inner one clamp as well.
 bool GraphOptContext::keeps_clamp(OpDef const& inner, bool moved) {
   if (!clamps.contains(inner.output) || inner.has(opdef_flag_const)) return true;
   OpDef const& root = opdef(bound_[0].node);
   if (moved && (!root.has_output() || outlasts(inner.output, root.output))) return true;
-  return rules::moves_numbers(inner.name) && std::ranges::all_of(inner.inputs, [&](OpRef x) {
-           OpDef const* const in = graph.find(x);
-           return !in || in->has(opdef_flag_constbase) || outlasts(inner.output, in->output);
-         });
+  if (!rules::moves_numbers(inner.name)) return false;
+  for (size_t i = 0; i < inner.inputs.size(); ++i) {
+    OpDef const* const in = graph.find(inner.inputs[i]);
+    if (in && !is_parameter(inner, i) && !outlasts(inner.output, in->output)) return false;
+  }
+  return true;
 }
 
 bool GraphOptContext::outlasts(OutputDef const& from, OutputDef const& to) {
