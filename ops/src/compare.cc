@@ -52,6 +52,21 @@ template <class Code, class F> bool compare_codes(values const& out, values cons
   return true;
 }
 
+// Words may be hashes, which floats don't tell apart. Returns false, and does nothing, for anything else.
+template <class F> bool compare_words(values const& out, values const& a, values const& b) {
+  auto const are_words = [](values const& v) {
+    return v.codes == &pelk::plain_interface<PlainInterface<int32_t>>;
+  };
+  if (!are_words(a) || !are_words(b) || empty(out.at)) return false;
+  auto const compare = [](int32_t a, int32_t b) -> float {
+    return typename OnCodes<F>::template type<int32_t>()(a, b);
+  };
+  using Words = kernels::operand_of<int32_t>;
+  kernels::compute(out.at, compare, pelk::RealOperand(out), Words(repeated(a.at, out.at.size)),
+                   Words(repeated(b.at, out.at.size)));
+  return true;
+}
+
 }  // namespace
 
 // Each operand may be repeated along other axes than the other one. `message` names the first axis on which
@@ -68,7 +83,9 @@ static int compare(values const& out, values const& a, values const& b, char con
     size[i] = x == 1 ? y : x;
   }
   if (out.at.size != size) return status::bad_shapes;
-  if (by_order && (compare_codes<uint8_t, F>(out, a, b) || compare_codes<uint16_t, F>(out, a, b))) return 0;
+  if (by_order && (compare_codes<uint8_t, F>(out, a, b) || compare_codes<uint16_t, F>(out, a, b) ||
+                   compare_words<F>(out, a, b)))
+    return 0;
   return in_real_numbers(out, F(), a, b);
 }
 template <class Out, class In, class F> int compare_impl(Out& out, In const& a, In const& b) {

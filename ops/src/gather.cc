@@ -39,8 +39,8 @@ int gather_u8_impl(Out& out, In const& in, cls::Int32 const&, Idx const& idx, cl
   return 0;
 }
 
-// For each of the wanted keys its row of values, or zeros, and whether it was there. The keys are sorted, and
-// compared as floats.
+// For each of the wanted keys its row of values, or bytes of zero, and whether it was there. The keys are
+// sorted.
 template <class Tdef>
 int hashtable_lookup(ConcreteTensor<Tdef>& out, cls::QuantUint8& hits, cls::Int32 const& wanted,
                      cls::Int32 const& keys, ConcreteTensor<Tdef> const& values) {
@@ -57,17 +57,23 @@ int hashtable_lookup(ConcreteTensor<Tdef>& out, cls::QuantUint8& hits, cls::Int3
   hits.interface()->write_float(&hit, 1);
   hits.interface()->write_float(&miss, 0);
 
+  std::optional<kernels::tabulated> recoded;  // where the rows have another encoding
+  if (values.interface()->element_size() == 1 && !out.interface()->compare_equal(*values.interface()))
+    recoded = pelk::table_of(*out.interface(), std::identity(), *values.interface());
+
   std::span const sorted(static_cast<int32_t const*>(keys.raw_data()), n_keys);
-  auto const as_float = [](int32_t key) { return float(key); };
   for (size_t i = 0; i < n; ++i) {
-    float const key = as_float(static_cast<int32_t const*>(wanted.raw_data())[i]);
-    auto const at = std::ranges::lower_bound(sorted, key, {}, as_float);
-    bool const found = at != sorted.end() && as_float(*at) == key;
-    char* const to = static_cast<char*>(out.raw_data()) + i * row;
-    if (found)
-      std::memcpy(to, static_cast<char const*>(values.raw_data()) + (at - sorted.begin()) * row, row);
-    else
+    int32_t const key = static_cast<int32_t const*>(wanted.raw_data())[i];
+    auto const at = std::ranges::lower_bound(sorted, key);
+    bool const found = at != sorted.end() && *at == key;
+    auto* const to = static_cast<uint8_t*>(out.raw_data()) + i * row;
+    auto const* const from = static_cast<uint8_t const*>(values.raw_data()) + (at - sorted.begin()) * row;
+    if (!found)
       std::memset(to, 0, row);
+    else if (recoded)
+      kernels::run(*recoded, row, to, from);
+    else
+      std::memcpy(to, from, row);
     static_cast<uint8_t*>(hits.raw_data())[i] = found ? hit : miss;
   }
   return 0;
@@ -128,7 +134,7 @@ void gather_rules() {
        Op("Gather", "In", gen_ConstArr_i32(CONST_INT("Axis", 0), 1), "Idx"));
   rule(2006, gather, ALWAYS, Op("Gather_flat", through("ForceFormat_Flat", "In"), "Axis", "Idx"));
   rule(2007, Op("Gather_flat", "In", "Axis", "Idx"), ALWAYS, gather);
-  fixed_encoding({"Gather"});
+  fixed_encoding({"TKA_Gather", "Gather"});
   requantize_behind(gather);
 
   Tree const lookup = Op("Hashtable_lookup", "Wanted", "Keys", "Values");

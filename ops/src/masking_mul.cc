@@ -1,33 +1,18 @@
 // Every channel of a pixel, multiplied by one of them: a picture and its mask in one tensor.
 #include "include/op_unit.h"
 #include "internal_includes/ewise_rules.h"
-#include "kernels/elementwise.h"
 
-// Two codes of one encoding. The differences to 0 are halved, so that their product fits.
 template <class Code> struct masked_code {
-  using Half = std::make_signed_t<Code>;
-  using Product = std::conditional_t<sizeof(Code) == 1, int16_t, int32_t>;
-  int zero_in, multiplier, shift, offset;
-
-  Code operator()(Code x, Code mask) const {
-    int64_t const product = int64_t(half(x)) * half(mask);
-    int64_t const scaled = kernels::saturate<Product>((2 * product * multiplier + (1 << 15)) >> 16);
-    int64_t const sum = kernels::saturate<Product>(scaled + offset);
-    return kernels::saturate<Code>(kernels::round_shift(sum, shift));
-  }
-  Half half(Code code) const { return Half((int64_t(code) - zero_in) >> 1); }
+  kernels::encoding in, out;
+  Code operator()(Code x, Code mask) const { return out.encode<Code>(in.decode(x) * in.decode(mask)); }
 };
 
-// In fixed point, where gain and zero leave room for it.
-template <class Code> static bool mask_codes(values const& out, values const& in, values const& mask) {
-  using Product = typename masked_code<Code>::Product;
-  float const gain = 4 * in.codes->get_scale() * in.codes->get_scale() * out.codes->get_scale_recip();
-  auto const [mantissa, exponent] = kernels::fixed_of(gain);
-  if (!(gain < 1) || exponent > 0 || exponent < -15) return false;
-  int64_t const offset = int64_t(out.codes->get_offset()) * (1 << -exponent);
-  if (offset != Product(offset)) return false;
-  each(out.at, masked_code<Code>{in.codes->get_offset(), mantissa, -exponent, int(offset)}, in.at, mask.at);
-  return true;
+template <class Code> static int mask_codes(values const& out, values const& in, values const& mask) {
+  auto const encoding = [](Interface const& i) -> kernels::encoding {
+    return {i.get_scale(), i.get_offset(), i.get_scale_recip()};
+  };
+  each(out.at, masked_code<Code>{encoding(*in.codes), encoding(*out.codes)}, in.at, mask.at);
+  return 0;
 }
 
 static int mask_by_channel(Tensor& out, Tensor const& in, uint32_t channel) {
@@ -35,11 +20,11 @@ static int mask_by_channel(Tensor& out, Tensor const& in, uint32_t channel) {
   if (empty(view_of(out))) return 0;
   if (!contains(in, {}, size) || !contains(in, first, pixels)) return status::error;
   values const data = part(in, {}, size), mask = part(in, first, pixels);
-  if (channel == 3 && size[3] == 4) {
-    DType const from = in.get_dtype_intfc().dtype, to = out.get_dtype_intfc().dtype;
-    if (from == DType::QUint8 && to == from && mask_codes<uint8_t>(out, data, mask)) return 0;
-    if (from == DType::QUInt16 && to == from && mask_codes<uint16_t>(out, data, mask)) return 0;
-  }
+  auto const both_are = [&](DType type) {
+    return in.get_dtype_intfc().dtype == type && out.get_dtype_intfc().dtype == type;
+  };
+  if (both_are(DType::QUint8)) return mask_codes<uint8_t>(out, data, mask);
+  if (both_are(DType::QUInt16)) return mask_codes<uint16_t>(out, data, mask);
   return pointwise(
       out, [](float x, float m) { return x * m; }, data, mask);
 }

@@ -7,11 +7,6 @@
 namespace test {
 namespace {
 
-template <class T> void set(Tensor& t, std::vector<T> const& data) {
-  ASSERT_EQ(t.total_storage_bytes(), data.size() * sizeof(T));
-  std::memcpy(t.raw_data(), data.data(), data.size() * sizeof(T));
-}
-
 // ---- Products
 
 int product(int a, int b, int zero_a, int zero_b) { return (a - zero_a) * (b - zero_b); }

@@ -72,6 +72,20 @@ TEST(Elementwise, ComparisonsAreRightEverywhere) {
   }
 }
 
+// Words may be hashes of 32 bits, which floats don't tell apart.
+TEST(Elementwise, ComparisonsOfWordsAreExact) {
+  Ops t;
+  auto &a = t.make<cls::Int32>({1, 1, 1, 3}), &b = t.make<cls::Int32>({1, 1, 1, 1});
+  set<int32_t>(a, {1000000015, 1000000030, -5});
+  set<int32_t>(b, {1000000030});
+  for (auto const& [name, wanted] : {std::pair("Equal", std::array{0, 1, 0}), {"Less", {1, 0, 1}}})
+    for (DType const type : {DType::QUint8, DType::Int32, DType::Float32}) {
+      OpPtr const op = t.make_op(name, {&a, &b}, {t.def({1, 1, 1, 3}, type)});
+      ASSERT_EQ(t.run(*op), 0) << name;
+      expect_values(t.result(*op), [&](coords c) { return wanted[c[3]]; });
+    }
+}
+
 TEST(Elementwise, PowersAndRootsAreRightEverywhere) {
   auto const power = [](Nodes const& in, coords c) {
     return std::pow(in[0].at(c) * in[2].at(c) + in[3].at(c), in[1].at(c));
@@ -105,14 +119,24 @@ TEST(Elementwise, WeightedSumsAndMasksAreRightEverywhere) {
                                {data(size, bytes), data(size, bytes), scalar(a), scalar(b)},
                                {{size, bytes, sum}},
                                {.tolerance = 1}});
-  for (Format const& f : {bytes, words, floats}) {
+  Format const shares = {DType::QUint8, {1 / 255.0f, 0}}, around_0 = {DType::QUint8, {4 / 127.0f, 127}};
+  struct {
+    Format in;
+    float low, high;
+    Format out;
+  } const masked[] = {{bytes, -4, 4, bytes},
+                      {words, -4, 4, words},
+                      {floats, -4, 4, floats},
+                      {shares, 0, 1, shares},
+                      {shares, 0, 1, around_0}};  // products and zero offset don't fit into 16 bits together
+  for (auto const& [f, low, high, result] : masked) {
     CheckedNetwork n;
-    Node const x = n.inputs({{{1, 20, 7, 4}, f, -4, 4}})[0];
+    Node const x = n.inputs({{{1, 20, 7, 4}, f, low, high}})[0];
     coords const picture = {1, 20, 7, 3}, mask = {1, 20, 7, 1};
     Node const a = n.window(x, {}, {0, 0, 0, 0}, picture, 0), b = n.window(x, {}, {0, 0, 0, 3}, mask, 0);
-    n.expect_results({n.node("TKA_ElementWiseMultiply", {b.id, a.id}, picture, f,
+    n.expect_results({n.node("TKA_ElementWiseMultiply", {b.id, a.id}, picture, result,
                              [&](coords c) { return b.at(c) * a.at(c); })},
-                     f.type == DType::Float32 ? 0 : f.codes.scale);
+                     f.type == DType::Float32 ? 0 : result.codes.scale);
     EXPECT_EQ(std::ranges::count(ops_of(n.client.graph()), "MaskingMul"), f.type == DType::Float32 ? 1 : 3);
   }
 }

@@ -105,13 +105,34 @@ TEST(LookUps, TakeWhatTheIndicesName) {
     float const rows[] = {1, -1, 0};  // -1: there is no such key
     return rows[c[0]] < 0 ? 0 : in[2].at({uint32_t(rows[c[0]]), 0, 0, c[3]});
   };
-  for (Format const& f : {floats, integers, Format{DType::QUint8, {0.125f, 0}}})
+  Format const codes = {DType::QUint8, {0.125f, 0}}, others = {DType::QUint8, {0.25f, 0}};
+  for (auto const& [f, result] :
+       {std::pair(floats, floats), {integers, integers}, {codes, codes}, {codes, others}})
     expect_right_everywhere(
         {"Hashtable_lookup",
          {constant({1, 1, 1, 3}, integers, {5, 7, 2}), constant({1, 1, 1, 3}, integers, {2, 5, 9}),
           data({3, 1, 1, 4}, f, 0, 8)},
-         {{{3, 1, 1, 4}, f, row},
+         {{{3, 1, 1, 4}, result, row},
           {{1, 1, 1, 3}, {DType::QUint8, {1, 0}}, [](Nodes const&, coords c) { return float(c[3] != 1); }}}});
+}
+
+// Words come as hashes of 32 bits, which floats don't tell apart.
+TEST(LookUps, CompareEachBitOfAKey) {
+  Ops t;
+  auto const integers_of = [&](std::vector<int32_t> const& numbers) {
+    auto& x = t.make<cls::Int32>({1, 1, 1, uint32_t(numbers.size())});
+    set(x, numbers);
+    return &x;
+  };
+  auto& values = t.make<cls::PlainFloat>({2, 1, 1, 1});
+  set<float>(values, {10, 20});
+  OpPtr const op =
+      t.make_op("Hashtable_lookup",
+                {integers_of({1000000030, 1000000015}), integers_of({1000000001, 1000000030}), &values},
+                {t.def({2, 1, 1, 1}, DType::Float32), t.def({1, 1, 1, 2}, DType::QUint8)});
+  ASSERT_EQ(t.run(*op), 0);
+  expect_values(t.result(*op), [](coords c) { return c[0] == 0 ? 20 : 0; });
+  expect_values(*op->get_input_output(1, false), [](coords c) { return c[3] == 0 ? 1 : 0; });
 }
 
 TEST(LookUps, RefuseATableWithoutItsKeys) {

@@ -44,6 +44,12 @@ inline void fill_randomly(LayoutTensor& t) {
     }
 }
 
+// All elements of a flat tensor.
+template <class T> void set(Tensor& t, std::vector<T> const& data) {
+  ASSERT_EQ(t.total_storage_bytes(), data.size() * sizeof(T));
+  std::memcpy(t.raw_data(), data.data(), data.size() * sizeof(T));
+}
+
 // A graph and tensors for it. `front` is the padding before the first element, where a class has any.
 class Tensors {
  public:
