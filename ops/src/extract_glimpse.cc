@@ -136,7 +136,7 @@ void extract_glimpse_rules() {
   Tree const flat = through("ForceFormat_Flat", "In");
   rule(1000, Op("TKA_ExtractGlimpse", "In", "Offset", "Glimpses", others), ALWAYS,
        Op("ExtractGlimpse", flat, "Glimpses", "Offset", others));
-  fixed_encoding({"ExtractGlimpse"});  // it may fill with a code
+  fixed_encoding({"TKA_ExtractGlimpse", "ExtractGlimpse"});  // it may fill with a code
 }
 
 }  // namespace rules

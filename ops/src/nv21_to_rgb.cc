@@ -75,7 +75,7 @@ void nv21_to_rgb_rules() {
        Op("Nv21ToRgb", frame));
   rule(1001, client, CONST_INT("order", 0) == 0, flat("in"));
 
-  fixed_encoding({"Nv21ToRgb"});
+  fixed_encoding({"TKA_Nv21ToRgb", "Nv21ToRgb"});
   split(2000, convert, 0, 1, {"in"});
   split(2001, convert, 2, 64, {"in"});
   push_out(4020, {.op = convert, .data = {"in"}, .operands = flats});

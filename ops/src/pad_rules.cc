@@ -36,13 +36,20 @@ OpRef pad_value_to_int32(Replacement& r, OpDef const& as, OpRef in, OpRef pad) {
   return r.graph.gen_Const_int32_vec(as, std::array{int32_t(std::clamp<int64_t>(code, least, most))});
 }
 
-// Whether a number lies beyond the codes of x.
-Cond exceeds_codes(Real number, Ref x) {
+// What a number becomes in an encoding.
+float as_stored_in(OutputDef const& d, double number) {
+  auto const [least, most] = codes_of(d.dtype);
+  double const code = std::rint(number / d.stepsize) + d.zero_offset;
+  return float((std::clamp(code, double(least), double(most)) - d.zero_offset) * d.stepsize);
+}
+// Whether the result has a code for a number that the image has not. An Int32 is a code already.
+Cond has_own_code(Ref result, Ref image, Ref value) {
   return [=](Context c) {
-    OutputDef const& d = c.outdef(x(c));
-    auto const [least, most] = codes_of(d.dtype);
-    double const code = std::rint(number(c) / d.stepsize) + d.zero_offset;
-    return is_quantized(d.dtype) && (code < double(least) || code > double(most));
+    OutputDef const &to = c.outdef(result(c)), &from = c.outdef(image(c));
+    if (!is_quantized(to.dtype) || !is_quantized(from.dtype) || c.outdef(value(c)).dtype == Int32)
+      return false;
+    double const number = c.getconst_float(value(c), 0);
+    return std::abs(as_stored_in(to, number) - as_stored_in(from, number)) > to.stepsize / 2;
   };
 }
 
@@ -87,9 +94,8 @@ void lower_front_end() {
   };
   Tree const pad = Op("Pad_value", "In", "Paddings", "Value");
   rule(1000, pad, needs_code, padded("In", "In"));
-  // Beyond the codes of the image, the value is one of the result.
-  rule(1000, pad, needs_code && has_codes("*") && exceeds_codes(CONST_FLOAT("Value", 0), "In"),
-       padded(shaped("In", Op("Requantize", "In")), "*"));
+  // Where the image has no such code, the value is one of the result.
+  rule(1000, pad, has_own_code("*", "In", "Value"), padded(shaped("In", Op("Requantize", "In")), "*"));
   // A pad value is a number or a code, so an image of the other kind is converted in front of it.
   Cond const changes_kind = (has_codes("In") && !has_codes("*")) || (!has_codes("In") && has_codes("*"));
   rule(1000, pad, DTYPE("Value") != Int32 && changes_kind,

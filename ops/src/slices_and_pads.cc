@@ -64,7 +64,8 @@ void requantize_apart() {
   // The pad value is a code of the image, and none of the result.
   Tree const pad = Op("Pad_value", "In", "Paddings", "Value");
   rule(2000, pad, has_codes("In") && has_codes("*") && !can_stand_for("In", "*"), typed("In", pad));
-  fixed_encoding({"SlicePad_shape", "Pad_shape", "Pad_value", "GenPad"});  // a pad value is a code
+  // A pad value is a code.
+  fixed_encoding({"TKA_Pad", "SlicePad_shape", "Pad_shape", "Pad_value", "GenPad"});
   moves_numbers({"Slice_shape", "SlicePad_shape", "Pad_shape", "Pad_value"});
   rule(2011, OpV("Slice_shape"), producer_requant_differs("*"), fold_requant_into_producer);
 }

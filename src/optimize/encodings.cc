@@ -116,6 +116,7 @@ static void enter(Names& names, std::initializer_list<std::string_view> ops) {
   for (std::string_view const op : ops) names.insert(pelk::make_opname(op));
 }
 void fixed_encoding(std::initializer_list<std::string_view> ops) { enter(ops_with_fixed_encoding(), ops); }
+bool has_fixed_encoding(string_tag_t op) { return ops_with_fixed_encoding().contains(op); }
 void moves_numbers(std::initializer_list<std::string_view> ops) { enter(ops_that_move_numbers(), ops); }
 bool moves_numbers(string_tag_t op) { return ops_that_move_numbers().contains(op); }
 
@@ -150,7 +151,7 @@ OpRef requantized(Replacement& r, OpRef x, OutputDef const& like) {
   d.zero_offset = like.zero_offset;
   d.stepsize = like.stepsize;
   return r.copy_of(x, op.make_output_exemplar(nullptr, &d), [&](OpDef const& as) {
-    bool const can_change = op_not_in_special_output_list(op) && !ops_with_fixed_encoding().contains(op.name);
+    bool const can_change = op_not_in_special_output_list(op) && !has_fixed_encoding(op.name);
     if (!can_change || serves_others(r, x, d) || !r.clamps.outlasts(op.output, d))
       return r.gen_node("Requantize", {x}, as);
     r.clamps.pass_on(op.output, d);

@@ -22,8 +22,9 @@ struct Promise {
 };
 void rely_on(Promise);  // only while tables are called
 
-// Whether an op was entered as one that only moves numbers, or clamps them.
+// Whether an op was entered as one that only moves numbers, or clamps them; as one of a fixed encoding.
 bool moves_numbers(pelk::string_tag_t op);
+bool has_fixed_encoding(pelk::string_tag_t op);
 
 }  // namespace rules
 

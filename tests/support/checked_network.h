@@ -172,13 +172,11 @@ class CheckedNetwork {
   }
 
   Node join(int axis, Node const& a, Node const& b) {
-    coords size = a.size;
-    size[axis] += b.size[axis];
-    return node("Concat", {client.integer(axis), a.id, b.id}, size, a.format, [&](coords c) {
-      if (c[axis] < a.size[axis]) return a.at(c);
-      c[axis] -= a.size[axis];
-      return b.at(c);
-    });
+    return joined("Concat", {client.integer(axis), a.id, b.id}, axis, a, b, a.format);
+  }
+  // The same as clients name it.
+  Node concat(int axis, Node const& a, Node const& b, Format to) {
+    return joined("TKA_Concat", {a.id, b.id, client.integer(axis)}, axis, a, b, to);
   }
 
   // Makes these nodes the outputs and runs the graph: just prepared, and read from its stored form, which
@@ -205,6 +203,16 @@ class CheckedNetwork {
   Client client;
 
  private:
+  Node joined(char const* op, std::vector<uint32_t> const& operands, int axis, Node const& a, Node const& b,
+              Format to) {
+    coords size = a.size;
+    size[axis] += b.size[axis];
+    return node(op, operands, size, to, [&](coords c) {
+      if (c[axis] < a.size[axis]) return a.at(c);
+      c[axis] -= a.size[axis];
+      return b.at(c);
+    });
+  }
   void tell(std::string const& text, Node const& x) {
     story_ += "#" + std::to_string(x.id) + " = " + text + " " + testing::PrintToString(x.size) + " " +
               DType_name(x.format.type) + " at " + std::to_string(x.format.codes.offset) + " by " +

@@ -80,7 +80,7 @@ class Trial {
     std::vector<CheckedNetwork::Input> inputs;
     for (Operand const& x : c.operands)
       if (comes_from_outside(x)) inputs.push_back({size_outside(x.node.size), x.node.format, x.low, x.high});
-    if (place == Place::before_join)
+    if (place == Place::before_join || place == Place::before_concat)
       for (OpCase::Result const& r : c.results) inputs.push_back({r.size, finer(r.format)});
     if (!inputs.empty()) inputs_ = n_.inputs(inputs);
     for (Operand const& x : c.operands) operands_.push_back(operand(x));
@@ -162,22 +162,26 @@ class Trial {
                            return stored;
                          }});
     for (Node const& x : n_.nodes(case_.op, ids, outputs)) {
-      results_.push_back(place_ == Place::vtcm          ? through_vtcm(x)
-                         : place_ == Place::before_join ? joined(x)
-                         : place_ == Place::reshaped    ? reshaped(x)
-                                                        : x);
+      results_.push_back(place_ == Place::vtcm            ? through_vtcm(x)
+                         : place_ == Place::before_join   ? clamped(n_.join(1, inputs_[next_input_++], x))
+                         : place_ == Place::before_concat ? concatenated(x)
+                         : place_ == Place::reshaped      ? reshaped(x)
+                                                          : x);
       results_.back().tolerance = tolerance_of(results_.back().format, x.format);
     }
   }
-  Node joined(Node const& x) { return clamped(n_.join(1, inputs_[next_input_++], x)); }
+  Node concatenated(Node const& x) { return clamped(n_.concat(1, inputs_[next_input_++], x, other_than(x))); }
   Node reshaped(Node const& x) {
     size_t next = 0;
     auto const in_order = [&](coords) { return x.values[next++]; };
     coords const all_rows = {1, x.size[0] * x.size[1], x.size[2], x.size[3]};
+    return clamped(n_.node("TKA_Reshape", {x.id}, all_rows, other_than(x), in_order));
+  }
+  Format other_than(Node const& x) const {
     Format to = finer(x.format);
     // Numbers that only the encoding has cut off, and no clamp, may come back in another one.
     if (cuts_off_ && x.format.codes.offset == 0) to.codes.offset = 0;
-    return clamped(n_.node("TKA_Reshape", {x.id}, all_rows, to, in_order));
+    return to;
   }
   static Node clamped(Node x) {
     for (float& value : x.values) value = within(x.format, value);
@@ -207,6 +211,7 @@ std::string name_of(Place p) {
                                           "behind a slice",
                                           "with its data and results in fast memory",
                                           "in front of a join of another encoding",
+                                          "in front of a client's join of another encoding",
                                           "in front of a reshape into another encoding",
                                           "of constants"};
   return names[size_t(p)];

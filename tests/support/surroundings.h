@@ -28,19 +28,20 @@
 namespace test {
 
 enum class Place {
-  alone,         // between the graph's inputs and outputs
-  croutons,      // its data come in croutons, where their type has them
-  behind_pad,    // the first rows and columns of its data are padding
-  behind_slice,  // its data are a part of something larger
-  vtcm,          // its data come out of fast memory, and its results are wanted there
-  before_join,   // its results are joined with others, in another encoding
-  reshaped,      // its results are reshaped into another encoding
-  folded         // all its operands are constants
+  alone,          // between the graph's inputs and outputs
+  croutons,       // its data come in croutons, where their type has them
+  behind_pad,     // the first rows and columns of its data are padding
+  behind_slice,   // its data are a part of something larger
+  vtcm,           // its data come out of fast memory, and its results are wanted there
+  before_join,    // its results are joined with others, in another encoding
+  before_concat,  // the same by a client's join, which meets the op under its client's name
+  reshaped,       // its results are reshaped into another encoding
+  folded          // all its operands are constants
 };
 std::string name_of(Place);
-inline constexpr Place everywhere[] = {Place::alone,        Place::croutons, Place::behind_pad,
-                                       Place::behind_slice, Place::vtcm,     Place::before_join,
-                                       Place::reshaped,     Place::folded};
+inline constexpr Place everywhere[] = {Place::alone,         Place::croutons, Place::behind_pad,
+                                       Place::behind_slice,  Place::vtcm,     Place::before_join,
+                                       Place::before_concat, Place::reshaped, Place::folded};
 
 struct Operand {
   enum Kind { data, constant, scalar, shape };

@@ -162,6 +162,12 @@ Case const clamps[] = {
        return n.reshape("TKA_Reshape", n.relu(n.reshape("TKA_Reshape", n.input(row), from_0, image)),
                         around_0, row);
      }},
+    {"constants, reshaped there and back",
+     [](Network& n) {
+       Node const x = n.constant(Node{0, row, around_0, {-2, 2, 1, -1}});
+       return n.reshape("TKA_Reshape", n.relu(n.reshape("TKA_Reshape", x, from_0, image)), around_0,
+                        {1, 4, 1, 1});
+     }},
     {"resized, in another encoding",
      [](Network& n) {
        Node const x = n.input({1, 2, 2, 1});
@@ -288,6 +294,8 @@ Case const encodings[] = {
      }},
     {"a pad value that only the result has a code for",
      [](Network& n) { return n.pad(n.input(image, 0, 4, from_0), -1, around_0); }},
+    {"a pad value between two codes of the image",
+     [](Network& n) { return n.pad(n.input(image, 0, 8, codes(0, 1)), 0.5f, around_0); }},
 };
 
 // Work that must not be done, or undone, for the sake of an encoding.
@@ -323,6 +331,35 @@ Case const others[] = {
                     return (1 - share) * x.at({0, 0, before, 0}) + share * x.at({0, 0, after, 0});
                   });
        return n.keep("TKA_Reshape", wide, codes(128, 0x1.001p-4f));
+     }},
+    {"the mean of large windows, whose parts have means that the result has no codes for",
+     [](Network& n) {
+       Node const x = n.input({1, 17, 17, 1}, -127, 127, codes(128, 1));
+       return n.node("TKA_PoolAvg2d",
+                     {x.id, n.list({8, 8}), n.list({8, 8}), n.no_padding(), n.client.integer(1)},
+                     {1, 2, 2, 1}, codes(128, 0.25f), [&](coords c) {
+                       float sum = 0;
+                       for (uint32_t i = 0; i < 64; ++i)
+                         sum += x.at({0, 8 * c[1] + i / 8, 8 * c[2] + i % 8, 0});
+                       return sum / 64;
+                     });
+     }},
+    {"a grey camera frame, joined in another encoding",
+     [](Network& n) {
+       auto const x = n.inputs({{{1, 3, 2, 1}, codes(0, 1), 128, 128}, {{1, 2, 2, 1}, codes(0, 1), 0, 255}});
+       Node const rgb = n.node("TKA_Nv21ToRgb", {x[0].id, n.client.integer(0)}, {1, 2, 2, 3}, codes(0, 1),
+                               [](coords) { return 128; });
+       return n.join(3, {rgb, x[1]}, codes(0, 2));
+     }},
+    {"a glimpse beyond the edge of an image, joined in another encoding",
+     [](Network& n) {
+       auto const x = n.inputs({{{1, 2, 2, 1}, from_0, 0, 4}, {{1, 2, 2, 1}, from_0, 0, 4}});
+       uint32_t const centre = n.constant({0, {1, 1, 1, 2}, floats, {0, 1}}).id, no = n.client.integer(0);
+       Node const y = n.node("TKA_ExtractGlimpse", {x[0].id, centre, n.list({2, 2}), no, no, no},
+                             {1, 2, 2, 1}, from_0, [&](coords c) {
+                               return c[1] == 0 ? 0 : x[0].at({0, 0, c[2], 0});
+                             });
+       return n.join(3, {y, x[1]}, around_0);
      }},
     {"long codes of short ones, before a layer",
      [](Network& n) { return n.layer(n.relu(n.input(image), words), finer_words); }},

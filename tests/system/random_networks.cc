@@ -371,7 +371,7 @@ class RandomNetwork {
   Taps taps_along(uint32_t extent, std::initializer_list<uint32_t> gaps = {1}, bool pads = true) {
     for (;;) {
       uint32_t const size = one_of({1u, 2u, 3u, 3u, 4u, 5u, 7u}), most = pads ? size : 1;
-      Taps const t = {size, one_of(gaps), one_of({1u, 1u, 2u, 3u}), below(most), below(most)};
+      Taps const t = {size, one_of(gaps), one_of({1u, 1u, 2u, 3u, size}), below(most), below(most)};
       if (extent + t.before + t.after >= t.reach()) return t;
     }
   }
@@ -576,7 +576,9 @@ class RandomNetwork {
   Maybe pool(Result const& x) {
     if (!is(x.node, {DType::QUint8, DType::QUInt16, DType::Float32})) return {};
     auto const [b, h, w, d] = x.node.size;
-    Taps const v = taps_along(h), u = taps_along(w);
+    Taps const v = taps_along(h);
+    bool const is_square = below(3) == 0 && w + v.before + v.after >= v.reach();
+    Taps const u = is_square ? v : taps_along(w);
     bool const mean = below(2), padding_counts = below(2);
     std::vector<uint32_t> operands = {x.node.id, pair(v.size, u.size), pair(v.stride, u.stride), pads(v, u)};
     if (mean) operands.push_back(n_.client.integer(padding_counts));
@@ -958,6 +960,85 @@ class RandomNetwork {
     }
   }
 
+  // What a fill of code 0 means: an op may write that, whatever the encoding.
+  static float code_0(Format const& f) {
+    return is_quantized(f.type) ? -float(f.codes.offset) * f.codes.scale : 0;
+  }
+  // A window in each image, which may reach beyond it.
+  Maybe glimpse(Result const& x) {
+    if (!is(x.node, {DType::QUint8, DType::Float32})) return {};
+    auto const [b, h, w, d] = x.node.size;
+    coords const size = {b, 1 + below(h + 2), 1 + below(w + 2), d};
+    std::vector<float> centres;
+    std::vector<uint32_t> first;
+    for (uint32_t i = 0; i < b; ++i)
+      for (int const axis : {1, 2}) {
+        int const start = int(below(x.node.size[axis] + 4)) - 2;
+        centres.push_back(float(start) + float(size[axis]) / 2);
+        first.push_back(uint32_t(start));
+      }
+    std::vector<float> values;
+    std::vector<bool> outside;
+    kernels::each_coords(size, [&](coords c) {
+      c[1] += first[2 * c[0]], c[2] += first[2 * c[0] + 1];
+      outside.push_back(c[1] >= x.node.size[1] || c[2] >= x.node.size[2]);
+      values.push_back(outside.back() ? 0 : x.node.at(c));
+    });
+    Format const f = holding(x.node.format.type, values);
+    bool const by_code = below(2);
+    for (size_t i = 0; i < values.size(); ++i)
+      if (outside[i] && by_code) values[i] = code_0(f);
+    uint32_t const no = n_.client.integer(0), fill = n_.client.integer(by_code ? 0 : 3);
+    Node y = n_.node(
+        "TKA_ExtractGlimpse",
+        {x.node.id, n_.constant({0, {1, 1, b, 2}, floats, centres}).id, pair(size[1], size[2]), no, no, fill},
+        size, f, [&, i = size_t(0)](coords) mutable { return values[i++]; });
+    y.tolerance = is_exact(f, values) ? 0 : 1;
+    return Result{y, true};
+  }
+
+  // Whole images that have keys.
+  Maybe find(Result const& x) {
+    if (!is(x.node, {DType::QUint8, DType::Float32, DType::Int32})) return {};
+    uint32_t const n = 1 + below(3), images = x.node.size[0];
+    std::vector<float> keys, wanted;
+    for (uint32_t i = 0; i < images; ++i) keys.push_back(float(3 * i));
+    for (uint32_t i = 0; i < n; ++i) wanted.push_back(float(below(3 * images)));
+    coords const size = {n, x.node.size[1], x.node.size[2], x.node.size[3]};
+    Format const f = holding(x.node.format.type, x.node.values);
+    Format const flags = {DType::QUint8, {1, 0}};
+    auto const is_there = [&](uint32_t i) { return uint32_t(wanted[i]) % 3 == 0; };
+    auto const image = [&](coords c) {
+      if (!is_there(c[0])) return code_0(f);
+      c[0] = uint32_t(wanted[c[0]]) / 3;
+      return x.node.at(c);
+    };
+    std::vector<Node> made = n_.nodes(
+        "Hashtable_lookup", {integers({1, 1, 1, n}, wanted), integers({1, 1, 1, images}, keys), x.node.id},
+        {{size, f, image}, {{1, 1, 1, n}, flags, [&](coords c) { return float(is_there(c[3])); }}});
+    made[0].tolerance = is_exact(f, x.node.values) ? 0 : 1;
+    return Result{made[0], true};
+  }
+
+  // The brightness of a camera frame without colours.
+  Maybe develop(Result const& x) {
+    auto const [b, h, w, d] = x.node.size;
+    if (!is(x.node, {DType::QUint8}) || x.error > 0 || h % 2 || w * d % 2) return {};
+    Format const pixels = {DType::QUint8, {1, 0}};
+    Node const positive = n_.map("TKA_Relu", x.node, [](float v) { return std::max(v, 0.0f); }),
+               whole = n_.node("TKA_ElementWiseFloor", {positive.id}, x.node.size, pixels,
+                               [&](coords c) { return std::floor(positive.at(c)); }),
+               bright = n_.node("TKA_Reshape", {whole.id}, {b, h, w * d, 1}, pixels,
+                                [&, i = size_t(0)](coords) mutable { return whole.values[i++]; }),
+               grey = n_.constant({{b, h / 2, w * d, 1}, pixels, 128, 128}),
+               frame = n_.concat(1, bright, grey, pixels);
+    return Result{n_.node("TKA_Nv21ToRgb", {frame.id, n_.client.integer(0)}, {b, h, w * d, 3}, pixels,
+                          [&](coords c) {
+                            return bright.at({c[0], c[1], c[2], 0});
+                          }),
+                  true};
+  }
+
   Maybe split(Result const& x) {
     if (!has_moves(x.node)) return {};
     int const axis = int(below(4));
@@ -1053,7 +1134,8 @@ std::span<RandomNetwork::Step const> RandomNetwork::steps() {
       &RandomNetwork::tabulate,  &RandomNetwork::pack,          &RandomNetwork::filter,
       &RandomNetwork::take_root, &RandomNetwork::invert,        &RandomNetwork::divide,
       &RandomNetwork::power,     &RandomNetwork::add_up,        &RandomNetwork::measure,
-      &RandomNetwork::respond};
+      &RandomNetwork::respond,   &RandomNetwork::glimpse,       &RandomNetwork::find,
+      &RandomNetwork::develop};
   return all;
 }
 

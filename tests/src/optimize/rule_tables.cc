@@ -8,6 +8,7 @@
 
 #include "include/op_registry.h"
 #include "include/rule_families.h"
+#include "include/rule_shapes.h"
 #include "tests/support/rewriting.h"
 #include "tests/support/silence.h"
 
@@ -74,6 +75,7 @@ class Example {
 struct Findings {
   std::set<std::string> errors;
   std::set<std::pair<string_tag_t, size_t>> ops;  // that the rule makes, each with its number of inputs
+  std::set<string_tag_t> heirs;                   // those of them that take the place of the rule's op
   bool ended = false;                             // the replacement, once at least
 
   // How often the condition held, and each part of it with each.
@@ -123,10 +125,12 @@ void try_rule(Rule const& rule, Graph& g, unsigned seed, Findings& found) {
   for (auto const& [x, x_holds] : notes.parts)
     for (auto const& [y, y_holds] : notes.parts)
       if (x_holds && y_holds) ++found.parts[{x, y}];
-  bool const ended = runs([&] { rule.replacement.build(context, *g.find(root)); }, found);
+  OpRef heir;
+  bool const ended = runs([&] { heir = rule.replacement.build(context, *g.find(root)); }, found);
   if (lasting_bytes() != built) found.errors.insert("calls builders of rules while it is tried");
   if (!ended) return;
   found.ended = true;
+  if (OpDef const* const def = g.find(heir)) found.heirs.insert(def->name);
   for (auto at = g.opdefs.rbegin(); at != g.opdefs.rend() && at->first >> 32 >= first_made; ++at) {
     OpDef const& def = *at->second.def;
     if (!def.has(opdef_flag_dead)) found.ops.insert({def.name, def.inputs.size()});
@@ -185,6 +189,11 @@ std::string errors_in(pelk::OptimizationPasses const& passes) {
     if (!found.ended && found.errors.empty()) found.errors.insert("never makes anything");
     if (found.held == 0 && found.exclude_each_other())
       found.errors.insert("has a condition that never holds");
+    // A client's join asks for its encoding before the client's names are gone.
+    if (without_package(rule.pattern.op).starts_with("TKA_") && !has_fixed_encoding(rule.pattern.op))
+      for (string_tag_t const heir : found.heirs)
+        if (has_fixed_encoding(heir))
+          found.errors.insert("has no fixed encoding, but becomes " + std::string(heir.view()));
     std::set<string_tag_t> products;
     for (auto const& [op, inputs] : found.ops) {
       if (!op.view().starts_with('$')) products.insert(op);
@@ -219,6 +228,8 @@ void typing_errors() {
   rule(8, Op("B", "In"), square, "In");
   rule(9, Op("D", "In"),
        implemented(VtcmForm{.op = Op("Floor", "In"), .data = {"In"}, .by = {"TableLookup"}}), "In");
+  fixed_encoding({"Nop"});
+  rule(10, Op("TKA_E", "In"), ALWAYS, Op("Nop", "In"));
 }
 
 TEST(RuleTables, TypingErrorsAreFound) {
@@ -232,6 +243,7 @@ TEST(RuleTables, TypingErrorsAreFound) {
             "k::B at 7 makes k::Slice_shape with 2 inputs, which nothing implements or rewrites\n"
             "k::C at 7 has a condition that never holds\n"
             "k::B at 8 calls builders of rules while it is tried\n"
+            "k::TKA_E at 10 has no fixed encoding, but becomes k::Nop\n"
             "k::Floor never becomes k::TableLookup\n");
 }
 
