@@ -1,4 +1,17 @@
 // What rules for several kinds of convolutions share. They call the operands of a layer by these names.
+//
+// The way of a client's "TKA_Conv2d" to the kernel that runs it:
+//
+//   conv_lowering.cc     makes its padding an op, its groups layers, and the layer a "ConvLayer_valid", or a
+//                        "ConvLayer_valid.dilated"
+//   conv_floats.cc       takes out those of floats, which run in conv_in_reals.cc
+//   conv_rows.cc         folds long rows, as those of sound, into images
+//   conv_pieces.cc       makes strides 1 or 2, and cuts what VTCM has no room for
+//   conv_layer_rules.cc  puts on the matrix unit what that can do. conv_constants.cc and conv_input.cc hold
+//                        the ops that bring weights, biases and images into its formats
+//   conv_layer.cc        runs "ConvLayer_valid_s1.opt" and its like, by a kernel of kernels/kro_conv.h
+//
+// Depthwise layers may end on the vector unit, in depthwise_conv.cc. What no unit takes runs in real numbers.
 #pragma once
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"

@@ -1,4 +1,5 @@
-// Convolutions by the loop that takes every type and shape.
+// Convolutions of every kind, in codes and in real numbers, wherever they run: on the matrix unit, on the
+// vector unit, or in the loop that takes every type and shape.
 #include "tests/support/client.h"
 #include "tests/support/ops.h"
 #include "tests/support/surroundings.h"

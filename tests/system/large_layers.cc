@@ -1,6 +1,7 @@
 // Every sound layer finds room, whatever its size, however little fast memory there is, and whatever stands
 // before it: it is cut until its pieces fit, or runs in main memory.
 #include <chrono>
+#include <climits>
 
 #include "kernels/activations.h"
 #include "tests/support/checked_network.h"
@@ -337,11 +338,15 @@ class RandomLayer {
   Format const format_;
 };
 
-// For so many seconds as KAVRO_VUL_TEST_SECONDS says.
+// For so many seconds as KAVRO_VUL_TEST_SECONDS says. KAVRO_VUL_TEST_SEEDS=500-99999 draws other layers than
+// the usual ones, 17-17 one of them again.
 TEST(LargeLayersThreaded, OfAnyKindFindRoom) {
   char const* const seconds = std::getenv("KAVRO_VUL_TEST_SECONDS");
   auto const end = steady_clock::now() + std::chrono::seconds(seconds ? std::atoi(seconds) : 2);
-  for (unsigned seed = 0; steady_clock::now() < end && !HasFailure(); ++seed) {
+  unsigned seed = 0, last = UINT_MAX;
+  if (char const* const seeds = std::getenv("KAVRO_VUL_TEST_SEEDS"))
+    std::sscanf(seeds, "%u-%u", &seed, &last);
+  for (; seed <= last && steady_clock::now() < end && !HasFailure(); ++seed) {
     SCOPED_TRACE("seed " + std::to_string(seed));
     RandomLayer(seed).expect_right();
   }

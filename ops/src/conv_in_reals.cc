@@ -1,5 +1,5 @@
 // Convolutions in real numbers: what a network gets where no matrix op takes its types or shapes, and what
-// float networks run on.
+// float networks run on. The fast ones of codes are in conv_layer.cc.
 //
 // All forms are one loop. The sums of some neighbouring pixels by 32 output channels stay in registers; each
 // adds its products in the order of filter row, filter column, input channel, so it has the bits of the plain
