@@ -1,15 +1,37 @@
 // (In * Scale + Shift) ^ Exponent.
+#include "kernels/power.h"
+
 #include "internal_includes/ewise_rules.h"
 #include "internal_includes/lookup_table.h"
 #include "internal_includes/real_op.h"
 
+// (x * scale + shift) ^ exponent
+struct Raised {
+  kernels::to_the_power exponent;
+  float scale, shift;
+  [[gnu::always_inline]] float operator()(float x) const { return exponent(x * scale + shift); }
+};
+
+static std::optional<float> only_number(Tensor const& t) {
+  if (view_of(t).size != coords{1, 1, 1, 1}) return std::nullopt;
+  return value(t);
+}
+
 // Parameters are repeated, and so is the base where they are larger.
 static int power(Tensor& out, Tensor const& in, Tensor const& exponent, Tensor const& scale,
                  Tensor const& shift) {
-  // Normalisations come as powers of 1, which need no powf.
-  if (view_of(exponent).size == coords{1, 1, 1, 1} && value(exponent) == 1)
+  auto const e = only_number(exponent), factor = only_number(scale), summand = only_number(shift);
+  // Normalisations come as powers of 1.
+  if (e == 1.0f)
     return in_real_numbers(
         out, [](float x, float scale, float shift) { return x * scale + shift; }, in, scale, shift);
+  if (factor && summand) {
+    if (e && std::isfinite(*e) && *e != 0)
+      return in_real_numbers(out, Raised{kernels::to_the_power(*e), *factor, *summand}, in);
+    float const base = only_number(in).value_or(0) * *factor + *summand;
+    if (only_number(in) && base > 0 && base < INFINITY && base != 1)
+      return in_real_numbers(out, kernels::powers_of(base), exponent);
+  }
   auto const f = [](float x, float exponent, float scale, float shift) {
     return std::pow(x * scale + shift, exponent);
   };
