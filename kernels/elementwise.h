@@ -6,6 +6,7 @@
 // file: any value is safe, one out of its range only gives codes without meaning.
 #pragma once
 #include <cstdlib>
+#include <optional>
 
 #include "kernels/dot.h"
 #include "kernels/lanes.h"
@@ -126,27 +127,39 @@ template <bool minimum> struct elementwise_extreme_u8 {
 #endif
 };
 
-// From one encoding of 16 bits to another: (x - 32768) * multiplier / 2^18 + offset / 8.
-struct requant_u16 {
-  int32_t multiplier, offset;
-
-  uint16_t operator()(uint16_t x) const {
-    return saturate<uint16_t>(((int64_t(multiplier) * (x - 32768) >> 15) + offset + 4) >> 3);
+// From one encoding of 16 bits to another: (x * multiplier / 2^15 + offset) / 8, to the nearest code, for an
+// x that counts from 32768.
+//
+// Products have more than 32 bits: so the multiplier's upper digits and its lower ones have each their own.
+class requant_u16 {
+ public:
+  requant_u16(int32_t multiplier, int32_t offset) : upper_(multiplier >> 15), lower_(multiplier & 0x7FFF) {
+    int64_t const addend = int64_t(offset) + 4;
+    addend_ = saturate<int32_t>(addend);
+    least_ = saturate<int32_t>(-addend);
+    most_ = saturate<int32_t>(8 * UINT16_MAX + 7 - addend);
   }
+  uint16_t operator()(int32_t x) const {
+    int32_t const scaled = int32_t(uint32_t(upper_) * uint32_t(x) + uint32_t((lower_ * x) >> 15));
+    return uint16_t((lesser_of(greater_of(scaled, least_), most_) + addend_) >> 3);
+  }
+
+ private:
+  int32_t upper_, lower_, addend_, least_, most_;  // what lies beyond the last two has no code
 };
 
 // The operand whose real number is larger, in the encoding of the output. `compare_a` and `compare_b` are in
 // the ratio of the step sizes; negative ones choose the smaller number.
 struct elementwise_extreme_u16 {
   requant_u16 to_out_a, to_out_b;
-  int compare_a, compare_b;
+  int16_t compare_a, compare_b;
   int32_t compare_offset;
 
   uint16_t operator()(uint16_t a, uint16_t b) const {
-    bool const is_a = int64_t(compare_offset) + (a - 32768) * compare_a > (b - 32768) * compare_b;
-    requant_u16 const to_out = {is_a ? to_out_a.multiplier : to_out_b.multiplier,
-                                is_a ? to_out_a.offset : to_out_b.offset};
-    return to_out(is_a ? a : b);
+    int32_t const x = a - 32768, y = b - 32768;
+    int32_t const difference = int32_t(uint32_t(x * compare_a) - uint32_t(y * compare_b));
+    uint16_t const code_a = to_out_a(x), code_b = to_out_b(y);
+    return difference > -greater_of(compare_offset, -INT32_MAX) ? code_a : code_b;
   }
 };
 
@@ -166,6 +179,9 @@ class q_div_b {
       dividend_[code + 256] = scaled(-a, mantissa);
       divisor_[code] = reciprocal(std::abs(b), exponent - 12);
     }
+#ifdef __AVX512VBMI__
+    by_byte_.emplace(dividend_, divisor_);
+#endif
   }
   uint8_t operator()(uint8_t a, uint8_t b) const {
     int const dividend = dividend_[a + (b < zero_b_ ? 256 : 0)], divisor = divisor_[b];
@@ -176,11 +192,26 @@ class q_div_b {
     int const halves = up < -15 ? 0 : mantissa_of(divisor) == 0 ? infinity : shifted;
     return saturate<uint8_t>(round_shift(halves + twice_zero_out_, 1));
   }
+#ifdef __AVX512VBMI__
+  // The same in lanes of 16 bits.
+  u8x64 wide(u8x64 a, u8x64 b) const {
+    auto const below = b < uint8_t(zero_b_);
+    entries const positive = by_byte_->dividend.at(a), negative = by_byte_->negative.at(a),
+                  divisor = by_byte_->divisor.at(b);
+    entries const dividend = {below ? negative.low : positive.low, below ? negative.high : positive.high,
+                              below ? negative.shift : positive.shift};
+    u8x64 const up = divisor.shift - dividend.shift;
+    return pack_codes(quotients(zip_low(dividend.low, dividend.high), zip_low(divisor.low, divisor.high),
+                                zip_low(u8x64{}, up)),
+                      quotients(zip_high(dividend.low, dividend.high), zip_high(divisor.low, divisor.high),
+                                zip_high(u8x64{}, up)));
+  }
+#endif
 
  private:
   // An entry of the tables is one word, so that one gather fetches it: a mantissa and the shift that
   // normalized it.
-  static int pack(int mantissa, int shift) { return mantissa * 256 + std::clamp(shift, -64, 64) + 64; }
+  static int pack(int mantissa, int shift) { return mantissa * 256 + std::clamp(shift, -63, 63) + 64; }
   static int mantissa_of(int entry) { return entry >> 8; }
   static int shift_of(int entry) { return (entry & 255) - 64; }
 
@@ -197,6 +228,40 @@ class q_div_b {
 
   int zero_b_, twice_zero_out_;
   int dividend_[512], divisor_[256];  // the second half is for divisors below zero
+
+#ifdef __AVX512VBMI__
+  // Where tables fit into registers, each byte of the entries has its own.
+  struct entries {
+    u8x64 low, high, shift;
+  };
+  struct table {
+    tabulated low, high, shift;
+    explicit table(int const* of)
+        : low([=](uint8_t code) { return uint8_t(mantissa_of(of[code])); }),
+          high([=](uint8_t code) { return uint8_t(mantissa_of(of[code]) >> 8); }),
+          shift([=](uint8_t code) { return uint8_t(shift_of(of[code])); }) {}
+    entries at(u8x64 codes) const { return {low.wide(codes), high.wide(codes), shift.wide(codes)}; }
+  };
+  struct tables {
+    table dividend, negative, divisor;
+    tables(int const* dividends, int const* divisors)
+        : dividend(dividends), negative(dividends + 256), divisor(divisors) {}
+  };
+  std::optional<tables> by_byte_;
+
+  // `shifts` are the upper bytes of their lanes.
+  vec<int16_t> quotients(u8x64 dividends, u8x64 divisors, u8x64 shifts) const {
+    using words = vec<int16_t>;
+    words const up = words(shifts) >> 8, quotient = mul_fractions(words(dividends), words(divisors));
+    words const left = up < 0 ? words{} : up > 15 ? words{} + 15 : up;
+    words const smaller = quotient >> (up > 0 ? words{} : up < -15 ? words{} + 15 : -up);
+    words const shifted = smaller << left, infinity = (words(dividends) >> 15) ^ INT16_MAX;
+    auto const is_infinite = (words(divisors) == 0) | ((shifted >> left) != smaller);
+    words const halves = up < -15 ? words{} : is_infinite ? infinity : shifted;
+    constexpr int16_t most = 2 * UINT8_MAX + 1;  // more would overflow, and gives the same code
+    return ((halves < most ? halves : words{} + most) + int16_t(twice_zero_out_ + 1)) >> 1;
+  }
+#endif
 };
 
 // gain * sqrt(code - zero_in) + zero_out, to the nearest code, ties up. What lies below zero_in counts as

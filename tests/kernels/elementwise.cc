@@ -108,6 +108,27 @@ TEST(Elementwise, Divides) {
   });
   EXPECT_EQ(other(100, 50), 255);
   EXPECT_EQ(other(99, 50), 0);
+  for (int i = 0; i < 1000 && !HasFatalFailure(); ++i) {
+    q_div_b const any(std::ldexp(1.0f + float(up_to(999)) / 1000, int(up_to(40)) - 20), up_to(255),
+                      up_to(255), up_to(255));
+    expect_lane<uint8_t>(any, [&](int64_t a, int64_t b) { return int64_t(any(uint8_t(a), uint8_t(b))); });
+  }
+}
+
+TEST(Elementwise, ChoosesWordsInAnyEncoding) {
+  for (int i = 0; i < 300 && !HasFatalFailure(); ++i) {
+    int32_t const by_a = int32_t(random_number() >> (1 + up_to(20))),
+                  by_b = int32_t(random_number() >> (1 + up_to(20))), offset_a = anything(),
+                  offset_b = anything(), compare = anything();
+    int16_t const step_a = int16_t(up_to(65278) - 32639), step_b = int16_t(up_to(65278) - 32639);
+    elementwise_extreme_u16 const lane = {{by_a, offset_a}, {by_b, offset_b}, step_a, step_b, compare};
+    expect_lane<uint16_t>(lane, [&](int64_t a, int64_t b) {
+      bool const is_a = compare + (a - 32768) * step_a > (b - 32768) * step_b;
+      int64_t const scaled =
+          is_a ? ((a - 32768) * by_a >> 15) + offset_a : ((b - 32768) * by_b >> 15) + offset_b;
+      return (scaled + 4) >> 3;
+    });
+  }
 }
 
 // Under the sanitizers: the parameters may come from a file.
