@@ -40,3 +40,22 @@ inline void write_run(values const& v, coords at, coords size, float const* from
   v.codes->write_floats(to, from, size[2] * size[3]);
   copy(part(v.at, at, size), kernels::flat(&to, v.at.order.bytes, size));
 }
+
+// f of all n elements and `first`, in any order: many are on the way at a time. `of` makes of an element what
+// f takes.
+template <class T, class F, class Of = std::identity>
+T combined(float const* x, uint32_t n, T first, F f, Of of = {}) {
+  constexpr uint32_t chains = 32;
+  if (n >= chains) {
+    T results[chains];
+    for (uint32_t i = 0; i < chains; ++i) results[i] = T(of(x[i]));
+    for (x += chains, n -= chains; n >= chains; x += chains, n -= chains)
+      for (uint32_t i = 0; i < chains; ++i) results[i] = f(results[i], T(of(x[i])));
+#pragma GCC unroll 5
+    for (uint32_t half = chains / 2; half > 0; half /= 2)
+      for (uint32_t i = 0; i < half; ++i) results[i] = f(results[i], results[i + half]);
+    first = f(first, results[0]);
+  }
+  for (uint32_t i = 0; i < n; ++i) first = f(first, T(of(x[i])));
+  return first;
+}

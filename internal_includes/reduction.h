@@ -6,6 +6,8 @@
 
 // total = add(total, x) for the elements x of a box, in their order. It holds all that makes a run of
 // results, of which each has a total: along an axis where it is longer than the run, its elements share them.
+//
+// An `add` that has `join` and `of`, of which it is made, lets neighbours come in any order.
 template <class T, class Add> void add_up(values const& box, T* total, coords run, Add add) {
   bool const by_column = box.at.size[2] == run[2], by_channel = box.at.size[3] == run[3];
   each_run(box.at.size, [&](coords at, coords some) {
@@ -15,8 +17,12 @@ template <class T, class Add> void add_up(values const& box, T* total, coords ru
     for (uint32_t c = 0; c < some[2]; ++c) {
       float const* const from = x + c * some[3];
       T* const to = total + (by_column ? (at[2] + c) * run[3] : 0) + (by_channel ? at[3] : 0);
-      for (uint32_t i = 0; by_channel && i < some[3]; ++i) to[i] = add(to[i], from[i]);
-      for (uint32_t i = 0; !by_channel && i < some[3]; ++i) *to = add(*to, from[i]);
+      if (by_channel)
+        kernels::run(add, some[3], to, to, from);
+      else if constexpr (requires { add.join(*to, *to); })
+        *to = combined(from, some[3], *to, add.join, add.of);
+      else
+        for (uint32_t i = 0; i < some[3]; ++i) *to = add(*to, from[i]);
     }
   });
 }

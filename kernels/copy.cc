@@ -224,8 +224,17 @@ struct pair {
   }
 };
 
+// `range` along the columns. Written number by number, as they are read: a copy of few elements would wait
+// for memory wherever it reads several at once that were written one by one.
+view columns(view v, uint32_t start, uint32_t count, uint32_t every = 1) {
+  v.first[2] += start * v.every[2];
+  v.every[2] *= every;
+  v.size[2] = count;
+  return v;
+}
+
 // The left (0) or the right (1) column of every pair.
-view of_pairs(view const& v, uint32_t column) { return range(v, 2, column, v.size[2] / 2, 2); }
+view of_pairs(view const& v, uint32_t column) { return columns(v, column, v.size[2] / 2, 2); }
 
 // The pairs of `in` are those of `out`: each is a pixel with twice the channels.
 void copy_pairs(view const& out, view const& in) {
@@ -290,9 +299,11 @@ void copy_16(view const& out, view const& in) {
 
   // A column at either end may lack its partner.
   uint32_t const width = out.size[2], begin = pairs.first[2] % 2, end = begin + (width - begin) / 2 * 2;
-  if (begin > 0) copy_elements<uint16_t>(range(out, 2, 0, 1), range(in, 2, 0, 1));
-  if (end < width) copy_elements<uint16_t>(range(out, 2, end, 1), range(in, 2, end, 1));
-  copy_whole_pairs(range(out, 2, begin, end - begin), range(in, 2, begin, end - begin));
+  if (begin > 0) copy_elements<uint16_t>(columns(out, 0, 1), columns(in, 0, 1));
+  if (end < width) copy_elements<uint16_t>(columns(out, end, 1), columns(in, end, 1));
+  if (begin == end) return;
+  if (end - begin == width) return copy_whole_pairs(out, in);
+  copy_whole_pairs(columns(out, begin, end - begin), columns(in, begin, end - begin));
 }
 
 }  // namespace

@@ -5,9 +5,29 @@
 
 using namespace cls;
 
+// Where each pixel is such a vector: one root serves all its channels.
+static void normalize_pixels(values const& out, values const& in, values const& squares, float epsilon) {
+  each_run(in.at.size, [&](coords at, coords run) {
+    float x[run_length], sums[run_length];
+    read_run(in, at, run, x);
+    read_run(squares, {at[0], at[1], at[2], 0}, {1, 1, run[2], 1}, sums);
+    for (uint32_t i = 0; i < run[2]; ++i) {
+      float* const pixel = x + i * run[3];
+      kernels::run([length = std::sqrt(epsilon + sums[i])](float x) { return x / length; }, run[3], pixel,
+                   pixel);
+    }
+    write_run(out, at, run, x);
+  });
+}
+
 // `squares` is the sum for each such vector.
 template <class Out, class In>
 int l2norm_impl(Out& out, In const& in, Tensor const& squares, PlainFloat const& epsilon) {
+  coords const size = view_of(in).size;
+  if (same_extents(out, in) && view_of(squares).size == coords{size[0], size[1], size[2], 1}) {
+    normalize_pixels(out, in, squares, value(epsilon));
+    return 0;
+  }
   auto const normalize = [e = value(epsilon)](float x, float sum) { return x / std::sqrt(e + sum); };
   return pointwise(out, normalize, in, squares);
 }

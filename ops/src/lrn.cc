@@ -17,10 +17,8 @@ struct Around {
   }
 };
 
-// Adds to each sum the square of the element that lies so far from that of the run, if there is one. `x` is
-// the run itself.
-void add_squares(float* sums, float const* x, coords run, values const& in, coords at,
-                 std::array<int64_t, 4> distance) {
+// Adds to each sum the square of the element that lies so far from that of the run, if there is one.
+void add_squares(float* sums, coords run, values const& in, coords at, std::array<int64_t, 4> distance) {
   coords first, begin, size;  // where it begins in the run, and in the tensor
   for (int i = 0; i < 4; ++i) {
     int64_t const from = at[i] + distance[i], inside = std::max<int64_t>(from, 0),
@@ -29,15 +27,32 @@ void add_squares(float* sums, float const* x, coords run, values const& in, coor
     first[i] = uint32_t(inside - from), begin[i] = uint32_t(inside), size[i] = uint32_t(end - inside);
   }
   float others[run_length];
-  bool const in_run = distance[1] == 0 && distance[2] == 0 && run[3] == in.at.size[3];
-  if (!in_run) read_run(in, begin, size, others);
-  uint32_t const column = in_run ? run[3] : size[3];
-  float const* const from = in_run ? x + begin[3] : others;
+  read_run(in, begin, size, others);
   if (size[3] == run[3]) size = {1, 1, 1, size[2] * size[3]};  // nothing lies between them
   for (uint32_t c = 0; c < size[2]; ++c) {
     float* const to = sums + (first[2] + c) * run[3] + first[3];
-    for (uint32_t i = 0; i < size[3]; ++i) to[i] += from[c * column + i] * from[c * column + i];
+    float const* const from = others + c * size[3];
+    for (uint32_t i = 0; i < size[3]; ++i) to[i] += from[i] * from[i];
   }
+}
+
+// The same for all distances up to `radius` along the channels of whole pixels, which are x. With as many
+// zeros between the pixels, no channel is the last one.
+void add_squares_of_channels(float* sums, float const* x, coords run, uint32_t radius) {
+  uint32_t const pixels = run[2], depth = run[3], distance = depth + radius, n = pixels * distance - radius;
+  float squares[3 * run_length], spread[2 * run_length];
+  std::fill_n(squares, n + 2 * radius, 0.0f);
+  for (uint32_t p = 0; p < pixels; ++p)
+    for (uint32_t i = 0; i < depth; ++i) {
+      float const channel = x[p * depth + i];
+      squares[radius + p * distance + i] = channel * channel;
+    }
+  for (uint32_t i = 0; i < n; ++i) {
+    float sum = 0;
+    for (uint32_t shift = 0; shift <= 2 * radius; ++shift) sum += squares[i + shift];
+    spread[i] = sum;
+  }
+  for (uint32_t p = 0; p < pixels; ++p) std::copy_n(spread + p * distance, depth, sums + p * depth);
 }
 
 int normalise(values const& out, values const& in, Around const& around, float bias, float alpha,
@@ -49,11 +64,16 @@ int normalise(values const& out, values const& in, Around const& around, float b
   each_run(in.at.size, [&](coords at, coords run) {
     float sums[run_length] = {}, x[run_length];
     read_run(in, at, run, x);
-    for (int64_t h = -rows; h <= rows; ++h)
-      for (int64_t w = -columns; w <= columns; ++w)
-        for (int64_t d = -channels; d <= channels; ++d) add_squares(sums, x, run, in, at, {0, h, w, d});
-    for (uint32_t i = 0; i < run[2] * run[3]; ++i)
-      x[i] *= kernels::exponential(kernels::logarithm(bias + alpha * sums[i]) * -beta);
+    if (rows == 0 && columns == 0 && channels >= 0 && run[3] == in.at.size[3])
+      add_squares_of_channels(sums, x, run, uint32_t(channels));
+    else
+      for (int64_t h = -rows; h <= rows; ++h)
+        for (int64_t w = -columns; w <= columns; ++w)
+          for (int64_t d = -channels; d <= channels; ++d) add_squares(sums, run, in, at, {0, h, w, d});
+    // One after the other: in a single loop, too few of the long chains would be on the way at a time.
+    uint32_t const n = run[2] * run[3];
+    kernels::run([=](float sum) { return kernels::logarithm(bias + alpha * sum) * -beta; }, n, sums, sums);
+    kernels::run([](float x, float log) { return x * kernels::exponential(log); }, n, x, x, sums);
     write_run(out, at, run, x);
   });
   return 0;

@@ -33,33 +33,39 @@ constexpr float nothing = -0.0f;
 
 // Persisted, don't change: the names of the operations, and their template arguments.
 //
-// Each starts from a value that any first element replaces. Of minima and maxima that is a NaN, which is
-// ignored beside a number; -0 is below +0.
-template <class> struct Max_operation {
-  static constexpr float first = NAN;
-  static auto add(auto a, float b) { return a > b || b != b ? a : a == b && !std::signbit(a) ? a : b; }
-  static float done(float a, uint64_t) { return a; }
+// A total is join(total, of(x)) for each element. It starts from a value that any first element replaces.
+//
+// Floats are compared as integers, in whose order -0 is below +0. There a NaN, which is ignored beside a
+// number, is the farthest.
+inline int32_t ordered(int32_t bits) { return bits < 0 ? bits ^ INT32_MAX : bits; }  // and back
+template <int32_t farthest> struct Extreme {
+  static constexpr int32_t first = farthest;
+  static int32_t of(float x) { return x == x ? ordered(std::bit_cast<int32_t>(x)) : farthest; }
+  static float done(int32_t total, uint64_t) { return std::bit_cast<float>(ordered(total)); }
 };
-template <class> struct Min_operation {
-  static constexpr float first = NAN;
-  static auto add(auto a, float b) { return a < b || b != b ? a : a == b && std::signbit(a) ? a : b; }
-  static float done(float a, uint64_t) { return a; }
+template <class> struct Max_operation : Extreme<INT32_MIN> {
+  static int32_t join(int32_t a, int32_t b) { return std::max(a, b); }
 };
-template <class> struct Sum_operation {
+template <class> struct Min_operation : Extreme<INT32_MAX> {
+  static int32_t join(int32_t a, int32_t b) { return std::min(a, b); }
+};
+struct OfNumbers {
+  static float of(float x) { return x; }
+  static float done(float total, uint64_t) { return total; }
+};
+template <class> struct Sum_operation : OfNumbers {
   static constexpr float first = nothing;
-  static auto add(auto a, float b) { return a + b; }
-  static float done(float a, uint64_t) { return a; }
+  static auto join(auto a, auto b) { return a + b; }
 };
 template <class T> struct Mean_operation : Sum_operation<T> {
-  static float done(float a, uint64_t n) { return a / float(n); }
+  static float done(float total, uint64_t n) { return total / float(n); }
 };
-template <class> struct Prod_operation {
+template <class> struct Prod_operation : OfNumbers {
   static constexpr float first = 1;
-  static auto add(auto a, float b) { return a * b; }
-  static float done(float a, uint64_t) { return a; }
+  static auto join(auto a, auto b) { return a * b; }
 };
 template <class T> struct SumSquared_operation : Sum_operation<T> {
-  static auto add(auto a, float b) { return a + b * b; }
+  static float of(float x) { return x * x; }
 };
 
 namespace {
@@ -67,9 +73,14 @@ namespace {
 using Sum = Sum_operation<float const>;
 using Mean = Mean_operation<float const>;
 
-// As an object, which the compiler sees through, unlike a pointer.
-template <class Operation>
-constexpr auto adding = [](auto total, float x) { return Operation::add(total, x); };
+template <class Operation> struct InOrder {
+  auto operator()(auto total, float x) const { return Operation::join(total, Operation::of(x)); }
+};
+// Where that loses nothing.
+template <class Operation> struct InAnyOrder : InOrder<Operation> {
+  static constexpr auto join = [](auto a, auto b) { return Operation::join(a, b); };
+  static constexpr auto of = [](float x) { return Operation::of(x); };
+};
 
 }  // namespace
 
@@ -84,14 +95,18 @@ template <class Out, class In, class Operation> int reduce_impl(Out& out, In con
   constexpr uint64_t few = 4096;
   bool const as_floats = std::is_same_v<In, PlainFloat> && !empty(view_of(out)) &&
                          count(view_of(in)) / count(view_of(out)) <= few;
-  auto const from = [&](auto first) { reduce(out, in, first, adding<Operation>, Operation::done); };
-  as_floats ? from(Operation::first) : from(double(Operation::first));
+  if constexpr (std::is_same_v<decltype(Operation::first), int32_t const>)
+    reduce(out, in, Operation::first, InAnyOrder<Operation>(), Operation::done);
+  else if (as_floats)
+    reduce(out, in, Operation::first, InOrder<Operation>(), Operation::done);
+  else
+    reduce(out, in, double(Operation::first), InAnyOrder<Operation>(), Operation::done);
   return 0;
 }
 
 int reduce_sum_test(PlainFloat& out, PlainFloat const& in, Int32 const&) {
   if (!is_reduction(view_of(out), view_of(in))) return status::error;
-  reduce(out, in, 0.0f, adding<Sum>, Sum::done);
+  reduce(out, in, 0.0f, InOrder<Sum>(), Sum::done);
   return 0;
 }
 // A reserved name, which sums nothing.
@@ -104,8 +119,8 @@ template <class M, class V, class In>
 int moments_inner_impl(M& mean, V& variance, In const& in, Int32 const&) {
   if (!is_reduction(view_of(mean), view_of(in)) || view_of(variance).size != view_of(mean).size)
     return status::error;
-  reduce(mean, in, 0.0, adding<Mean>, Mean::done);
-  reduce(variance, in, 0.0, adding<SumSquared_operation<float const>>, Mean::done);
+  reduce(mean, in, 0.0, InAnyOrder<Mean>(), Mean::done);
+  reduce(variance, in, 0.0, InAnyOrder<SumSquared_operation<float const>>(), Mean::done);
   return pointwise(
       variance, [](float squares, float m) { return squares - m * m; }, variance, mean);
 }

@@ -14,20 +14,6 @@ using cls::QuantUint8;
 
 namespace {
 
-// f(x[n - 1], ... f(x[0], first)), with many elements on the way at a time.
-template <class F> float combined(float const* x, uint32_t n, float first, F f) {
-  constexpr uint32_t chains = 32;
-  if (n >= chains) {
-    float results[chains];
-    std::copy_n(x, chains, results);
-    for (x += chains, n -= chains; n >= chains; x += chains, n -= chains)
-      for (uint32_t i = 0; i < chains; ++i) results[i] = f(x[i], results[i]);
-    for (float const result : results) first = f(result, first);
-  }
-  for (uint32_t i = 0; i < n; ++i) first = f(x[i], first);
-  return first;
-}
-
 // The number with the largest share.
 struct Foremost {
   float beta;
@@ -52,7 +38,7 @@ void softmax_of_run(values const& out, values const& in, coords at, coords run, 
   }
   kernels::run(kernels::exponential, n, x, x);
   for (float* pixel = x; pixel < x + n; pixel += depth) {
-    float const share = 1 / combined(pixel, depth, 0, std::plus<float>());
+    float const share = 1 / combined(pixel, depth, 0.0f, std::plus<float>());
     for (uint32_t i = 0; i < depth; ++i) pixel[i] *= share;
   }
   write_run(out, at, run, x);
