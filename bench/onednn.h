@@ -30,19 +30,32 @@ class OneDnn {
                        gaps = {c.row_dilation - 1, c.column_dilation - 1};
     memory::dims weights = {c.out_depth, c.in_depth, c.rows, c.columns};
     if (c.depthwise) weights = {c.out_depth, 1, 1, c.rows, c.columns};
-    primitive_attr scales;
+    memory::desc const image = any({1, c.depthwise ? c.out_depth : c.in_depth, size[0], size[1]},
+                                   type_of(type::u8)),
+                       filters = any(weights, type_of(type::s8)),
+                       bias = any({c.out_depth}, type_of(type::s32)),
+                       result = any({1, c.out_depth, c.height, c.width}, type_of(type::u8));
+    primitive_attr scales;  // of the codes, one for each channel
+#if DNNL_VERSION_MAJOR < 3
     if (!floats) scales.set_output_scales(1 << 1, std::vector<float>(c.out_depth, 0.001f));
     convolution_forward::primitive_desc const chosen(
-        {prop_kind::forward_inference, algorithm::convolution_direct,
-         any({1, c.depthwise ? c.out_depth : c.in_depth, size[0], size[1]}, type_of(type::u8)),
-         any(weights, type_of(type::s8)), any({c.out_depth}, type_of(type::s32)),
-         any({1, c.out_depth, c.height, c.width}, type_of(type::u8)), stride, gaps, before, behind},
+        {prop_kind::forward_inference, algorithm::convolution_direct, image, filters, bias, result, stride,
+         gaps, before, behind},
         scales, engine_);
+#else
+    if (!floats) {
+      scales.set_scales_mask(DNNL_ARG_WEIGHTS, c.depthwise ? 0b11 : 0b1);
+      add(DNNL_ARG_ATTR_SCALES | DNNL_ARG_WEIGHTS, {{c.out_depth}, type::f32, memory::format_tag::a}, true);
+    }
+    convolution_forward::primitive_desc const chosen(engine_, prop_kind::forward_inference,
+                                                     algorithm::convolution_direct, image, filters, bias,
+                                                     result, stride, gaps, before, behind, scales);
+#endif
     convolution_ = convolution_forward(chosen);
-    add(DNNL_ARG_SRC, chosen.src_desc());
-    add(DNNL_ARG_WEIGHTS, chosen.weights_desc());
-    add(DNNL_ARG_BIAS, chosen.bias_desc());
-    add(DNNL_ARG_DST, chosen.dst_desc());
+    add(DNNL_ARG_SRC, chosen.src_desc(), floats);
+    add(DNNL_ARG_WEIGHTS, chosen.weights_desc(), floats);
+    add(DNNL_ARG_BIAS, chosen.bias_desc(), floats);
+    add(DNNL_ARG_DST, chosen.dst_desc(), floats);
   }
   void run() {
     convolution_.execute(stream_, arguments_);
@@ -50,9 +63,9 @@ class OneDnn {
   }
 
  private:
-  void add(int argument, dnnl::memory::desc const& desc) {
+  void add(int argument, dnnl::memory::desc const& desc, bool floats) {
     dnnl::memory const data(desc, engine_);
-    if (desc.data_type() == dnnl::memory::data_type::f32)
+    if (floats)
       std::generate_n(static_cast<float*>(data.get_data_handle()), desc.get_size() / sizeof(float),
                       [] { return float(test::up_to(1000)) / 1000; });
     else
