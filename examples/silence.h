@@ -1,4 +1,4 @@
-// The library prints what it does. While this lives, what is printed goes nowhere.
+// The library prints what it does. While this lives, what any thread prints goes nowhere: have one at a time.
 #pragma once
 #include <fcntl.h>
 #include <unistd.h>
