@@ -5,6 +5,7 @@
 #include "include/c_interface.h"
 #include "include/kavro_domains.h"
 #include "platform/testing.h"
+#include "tests/fuzz/targets.h"
 #include "tests/support/client.h"
 #include "tests/support/silence.h"
 #include "tests/support/yields.h"
@@ -85,6 +86,31 @@ TEST(AllocationsThreaded, ARunMakesNone) {
     ASSERT_EQ(allocations - before, 0u) << "in run " << run;
     ASSERT_EQ(status, 0);
     ASSERT_EQ(floats.back(), 2.0f);
+  }
+}
+
+// Ops that choose how much they keep find their room in the first run.
+TEST(AllocationsThreaded, NorDoesAnyOp) {
+  test::Silence const quiet;
+  std::vector<Bytes> const networks = fuzz::stored_networks.seeds();
+  for (Bytes const& stored : networks) {
+    pelk::Deserializer d(stored.data(), stored.size());
+    Graph g(7, d, true);
+    std::vector<Bytes> memory;
+    auto const buffers_for = [&](std::vector<TensorPtr> const& tensors) {
+      std::vector<tarsine_nn_tensordef> all;
+      for (TensorPtr const& t : tensors) {
+        uint32_t const bytes = uint32_t(t->total_storage_bytes());
+        all.push_back({0, 0, 0, 0, memory.emplace_back(bytes, std::byte(0x41)).data(), bytes, bytes, 0});
+      }
+      return all;
+    };
+    std::vector const in = buffers_for(g.input_tensors);
+    std::vector out = buffers_for(g.output_tensors);
+    if (g.execute(in, out) != 0) continue;  // some numbers mean nothing to their op
+    size_t const before = allocations;
+    ASSERT_EQ(g.execute(in, out), 0);
+    ASSERT_EQ(allocations - before, 0u) << "of network " << &stored - networks.data();
   }
 }
 
