@@ -11,11 +11,11 @@
 int conv_weights_by_tile(Tensor& out, Tensor const& weights) {
   auto const [rows, columns, depth, outputs] = view_of(weights).size;
   auto const [all_rows, out_columns, out_depth, of_tile] = view_of(out).size;
-  if (out_columns != columns || out_depth != depth || of_tile == 0 ||
-      all_rows != uint64_t(rows) * ((outputs + of_tile - 1) / of_tile))
+  uint32_t const tiles = of_tile == 0 || outputs == 0 ? 0 : (outputs - 1) / of_tile + 1;
+  if (out_columns != columns || out_depth != depth || of_tile == 0 || all_rows != uint64_t(rows) * tiles)
     return status::error;
-  for (uint32_t first = 0, row = 0; first < outputs; first += of_tile, row += rows) {
-    uint32_t const n = std::min(of_tile, outputs - first);
+  for (uint32_t tile = 0; tile < tiles; ++tile) {
+    uint32_t const first = tile * of_tile, row = tile * rows, n = std::min(of_tile, outputs - first);
     coords const size = {rows, columns, depth, n};
     assign_repeated(part(out, {row, 0, 0, 0}, size), part(weights, {0, 0, 0, first}, size));
     clear(part(out, {row, 0, 0, n}, {rows, columns, depth, of_tile - n}));

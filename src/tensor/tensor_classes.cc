@@ -15,12 +15,15 @@ uint64_t product(std::array<uint32_t, 4> const& extents) {
   return n;
 }
 
+// Loops over a tensor count with 32 bits, in steps of up to 2^16. Those of a larger one would never end.
+constexpr uint64_t most_bytes = (uint64_t(1) << 32) - (1 << 16);
+
 // The storage that a shape describes must exist for the layout, and hold all elements. An extent of 0 excuses
 // none of the others: loops run over them, and steps are their products.
 void check(LayoutDef const& layout, Shape<4> const& s) {
   std::array<uint32_t, 4> at_least_one = s.max_dims;
   std::ranges::replace(at_least_one, 0u, 1u);
-  bool sound = product(at_least_one) < (uint64_t(1) << 32) / layout.order.bytes;
+  bool sound = product(at_least_one) <= most_bytes / layout.order.bytes;
   for (int i = 0; i < 4; ++i) {
     uint64_t const end = uint64_t(s.dims[i]) + (layout.front_padding ? s.pad[i] : 0);
     sound &= end <= s.max_dims[i] && s.max_dims[i] % layout.extent(i) == 0;

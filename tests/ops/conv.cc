@@ -550,6 +550,19 @@ TEST(Convolutions, RefuseGapsThatReachBeyondTheImage) {
     }
 }
 
+// So many outputs, filled up to whole tiles, are 2^32: none, to 32 bits.
+TEST(Convolutions, RefuseTilesForWhichTheResultHasNoRows) {
+  Ops t;
+  uint32_t const of_tile = 1u << 31;
+  auto const weights =
+      pelk::tensor_kind<cls::QuantUint8>.make(Ops::def({1, 1, 1, of_tile + 1}, DType::QUint8), t.graph);
+  OutputDef const out = Ops::def({0, 1, 1, of_tile}, DType::QUint8);
+  OpPtr const op = pelk::op_factory_generate({t.graph, 1, {weights.get()}, {&out}},
+                                             pelk::make_opname("FloatConvLayer.weights_by_tile"));
+  ASSERT_TRUE(op);
+  EXPECT_NE(t.run(*op), 0);
+}
+
 // Weights may fill more groups of 32 outputs than the layer has.
 TEST(Convolutions, FindTheWeightsOfEachOutputHoweverManyAreStored) {
   Ops t;

@@ -140,7 +140,8 @@ TEST(TensorClass, GivesEachElementAPlaceOfItsOwn) {
 TEST(TensorClass, RefusesSizesThatNoStorageHas) {
   test::Tensors t;
   for (auto const* kind : all_kinds) {
-    OutputDef const too_large[] = {definition(kind->dtype, {1, 1, 2, ~0u}),
+    OutputDef const too_large[] = {definition(kind->dtype, {1, 1, 1, ~0u}),
+                                   definition(kind->dtype, {1, 1, 2, ~0u}),
                                    definition(kind->dtype, {1u << 31, 1u << 31, 2, 2}),
                                    definition(kind->dtype, {1, 1u << 16, 1u << 16, 1}),
                                    definition(kind->dtype, {1u << 16, 1u << 16, 0, 1})};
