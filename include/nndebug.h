@@ -1,6 +1,7 @@
 // Debug dumps of graphs and tensors, for tools to read. Persisted, don't change. None of them fails the
 // graph.
 #pragma once
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <set>
@@ -36,6 +37,10 @@ class NnDebugDumper {
   uint32_t tensors_seen_ = 0;
   std::vector<std::vector<std::byte>> phases_;
 };
+
+// Whether the graph that runs has options.op_debug set: one runs at a time. For messages of ops that would be
+// too many for anybody else.
+inline std::atomic<bool> nndebug_is_on = false;
 
 // A step of the run list behind every op, where options.op_debug is set: writes the op's outputs to files in
 // options.op_debug_dumpdir. Always 0.

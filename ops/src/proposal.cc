@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "include/log.h"
+#include "include/nndebug.h"
 #include "include/op_unit.h"
 #include "include/rule.h"
 
@@ -54,22 +55,27 @@ struct Candidates {
   }
 };
 
-// Keeps the best box, then the best of those that overlap it less than `threshold`, and so on, `most` in all.
-std::span<uint32_t> proposal_nms(Candidates const& box, float threshold, size_t most,
-                                 std::span<uint32_t> all) {
+struct Found {
+  Box box;
+  float score;
+};
+
+// Moves those to the front that overlap no better one by `threshold` or more, the best first; `most` at most.
+// Returns how many.
+size_t proposal_nms(std::span<Found> all, float threshold, size_t most) {
+  bool const prints = nndebug_is_on;
   size_t kept = 0;
-  for (; kept < std::min(most, all.size()); ++kept) {
-    Box const best = box(all[kept]);
-    auto const suppressed = [&](uint32_t n) {
-      Box const other = box(n);
-      log_line("tarsine/include/bbox_utils:53:Roi 1 is %f  and Roi 2 is %f", double(other.x1),
-               double(best.x1));
-      return overlap(other, best) >= threshold;
+  for (Found const& other : all) {
+    if (kept == most) break;
+    auto const suppresses = [&](Found const& best) {
+      if (prints)
+        log_line("tarsine/include/bbox_utils:53:Roi 1 is %f  and Roi 2 is %f", double(other.box.x1),
+                 double(best.box.x1));
+      return overlap(other.box, best.box) >= threshold;
     };
-    auto const end = std::remove_if(all.begin() + kept + 1, all.end(), suppressed);
-    all = all.first(end - all.begin());
+    if (std::ranges::none_of(all.first(kept), suppresses)) all[kept++] = other;
   }
-  return all.first(kept);
+  return kept;
 }
 
 // How many boxes an image may get, and which.
@@ -95,37 +101,42 @@ struct Results {
     size_t const all = count + more;
     return elements(scores) >= all && elements(boxes) >= 4 * all && elements(images) >= all;
   }
-  void add(float score, Box const& box, uint32_t image) {
-    static_cast<float*>(scores.raw_data())[count] = score;
-    static_cast<Box*>(boxes.raw_data())[count] = box;
+  void add(Found const& x, uint32_t image) {
+    static_cast<float*>(scores.raw_data())[count] = x.score;
+    static_cast<Box*>(boxes.raw_data())[count] = x.box;
     static_cast<int32_t*>(images.raw_data())[count++] = int32_t(image);
   }
 };
 
-// `indices` has room for those of all boxes.
-int add_best(Results& results, Candidates const& all, uint32_t image, Limits const& limits,
-             std::span<uint32_t> indices) {
+// Of the first n candidates, which are all that there are.
+int add_best(Results& results, Candidates const& all, size_t n, uint32_t image, Limits const& limits) {
+  static thread_local std::vector<uint32_t> indices;  // later runs find their room here
+  static thread_local std::vector<Found> found;
+  indices.resize(n);
   std::iota(indices.begin(), indices.end(), 0);
-  auto const degenerate = [&](uint32_t n) {
-    Box const a = all.anchor(n);
+  auto const degenerate = [&](uint32_t i) {
+    Box const a = all.anchor(i);
     return a.x1 >= a.x2 || a.y1 >= a.y2;
   };
   if (std::ranges::any_of(indices, degenerate)) return status::refused;
 
-  std::span<uint32_t> best = indices;
-  if (limits.before > 0) best = best.first(std::min<size_t>(best.size(), limits.before));
+  if (limits.before > 0) n = std::min<size_t>(n, limits.before);
+  std::span const best = std::span(indices).first(n);
   std::partial_sort(indices.begin(), indices.begin() + best.size(), indices.end(),
                     [&](uint32_t a, uint32_t b) { return all.better(a, b); });
-  auto const is_out = [&](uint32_t n) {
-    Box const b = all(n);
-    return !(b.width() > limits.least && b.height() > limits.least && b.x1 + b.width() * 0.5f < all.width &&
-             b.y1 + b.height() * 0.5f < all.height);
-  };
-  best = best.first(std::remove_if(best.begin(), best.end(), is_out) - best.begin());
-  best = proposal_nms(all, limits.overlap, limits.after < 0 ? SIZE_MAX : size_t(limits.after), best);
+  found.clear();
+  found.reserve(n);
+  for (uint32_t const i : best) {
+    Box const b = all(i);
+    if (b.width() > limits.least && b.height() > limits.least && b.x1 + b.width() * 0.5f < all.width &&
+        b.y1 + b.height() * 0.5f < all.height)
+      found.push_back({b, all.scores[i]});
+  }
+  size_t const most = limits.after < 0 ? SIZE_MAX : size_t(limits.after);
+  size_t const kept = proposal_nms(found, limits.overlap, most);
 
-  if (!results.have_room_for(best.size())) return status::refused;
-  for (uint32_t const n : best) results.add(all.scores[n], all(n), image);
+  if (!results.have_room_for(kept)) return status::refused;
+  for (Found const& x : std::span(found).first(kept)) results.add(x, image);
   return 0;
 }
 
@@ -146,8 +157,6 @@ int generateProposals(PlainFloat& scores, PlainFloat& boxes, Int32& images, Plai
     fits &= elements(*number) > 0;
   if (!fits) return status::refused;
 
-  static thread_local std::vector<uint32_t> indices;  // later runs find their room here
-  indices.resize(std::max<size_t>(indices.size(), candidates));
   Limits const limits = {whole_value(pre_nms_limit), whole_value(post_nms_limit), value(iou_threshold),
                          value(min_size)};
   Results results = {scores, boxes, images};
@@ -165,7 +174,7 @@ int generateProposals(PlainFloat& scores, PlainFloat& boxes, Int32& images, Plai
                             .column_step = value(column_step),
                             .height = size[0],
                             .width = size[1]};
-    if (int const s = add_best(results, all, image, limits, std::span(indices).first(candidates))) return s;
+    if (int const s = add_best(results, all, candidates, image, limits)) return s;
   }
   return 0;
 }

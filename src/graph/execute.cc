@@ -167,6 +167,7 @@ GraphStatus Graph::Execution::do_execute_inner() {
 
 // Walks on until the end, a failure or a wish to yield. A failure comes first, whoever waits.
 GraphStatus Graph::Execution::do_continue() {
+  nndebug_is_on = graph_.options.op_debug;
   for (;;) {
     GraphStatus const status = pelk::continue_execution_fast(graph_.run, &graph_);
     if (code_of(status) == status::wants_yield) return status::wants_yield;

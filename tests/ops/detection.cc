@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "tests/support/ops.h"
+#include "tests/support/silence.h"
 #include "tests/support/surroundings.h"
 
 namespace test {
@@ -205,6 +206,29 @@ TEST(Proposal, KeepsTheBestBoxes) {
   EXPECT_EQ(p.run().size(), 3u);
   p.anchor = {0, 8, 8, 8};
   p.run(-1);
+}
+
+// What it says about each pair of boxes would fill a disk.
+TEST(Proposal, ExplainsItselfOnlyToThoseWhoDebug) {
+  for (char const* const op_debug : {"0", "1"}) {
+    Client n(CheckedNetwork::Options{{"op_debug", op_debug}});
+    auto const floats = [&](std::vector<float> const& x) {
+      return n.constant(Client::def({1, 1, 1, uint32_t(x.size())}, DType::Float32), x);
+    };
+    auto const integer = [&](int32_t x) {
+      return n.constant(Client::def({1, 1, 1, 1}, DType::Int32), std::vector{x});
+    };
+    uint32_t const scores = n.input({1, 2, 1, 1}, DType::Float32);
+    uint32_t const deltas = n.constant(Client::def({1, 2, 1, 4}, DType::Float32), std::vector<float>(8));
+    n.output(n.nodes("TKA_GenerateProposals",
+                     {scores, deltas, floats({0, 0, 8, 8}), floats({20, 20}), floats({10, 10}), floats({1}),
+                      integer(0), integer(-1), floats({0.5f})},
+                     {Client::def({1, 1, 1, 2}, DType::Float32), Client::def({1, 1, 2, 4}, DType::Float32),
+                      Client::def({1, 1, 1, 2}, DType::Int32)}));
+    ASSERT_EQ(n.prepare(), 0);
+    std::string const printed = printed_by([&] { n.run({bytes_of(std::vector<float>{0.5f, 0.9f})}); });
+    EXPECT_EQ(occurrences(printed, "Roi 1 is 0.000000  and Roi 2 is 0.000000"), *op_debug == '1') << printed;
+  }
 }
 
 // ---- Glimpses
