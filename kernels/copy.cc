@@ -156,15 +156,15 @@ template <class T> void copy_box(box n, side<T> out, side<T> in) {
     };
     return each_run(n, fill, out, in);
   }
+  bool const is_matrix = std::min(n.columns, n.channels) > 1;
   // The channels of the one are the columns of the other.
-  bool const has_squares = std::min(n.columns, n.channels) >= square<T>::side;
-  if (has_squares && out.channel == 1 && in.column == 1) {
+  if (is_matrix && out.channel == 1 && in.column == 1) {
     for (uint32_t y = 0; y < n.rows; ++y)
       transpose(out.start + y * out.row, out.column, in.start + y * in.row, in.channel, n.columns,
                 n.channels);
     return;
   }
-  if (has_squares && out.column == 1 && in.channel == 1) {
+  if (is_matrix && out.column == 1 && in.channel == 1) {
     for (uint32_t y = 0; y < n.rows; ++y)
       transpose(out.start + y * out.row, out.channel, in.start + y * in.row, in.column, n.channels,
                 n.columns);
@@ -306,6 +306,59 @@ void copy_16(view const& out, view const& in) {
   copy_whole_pairs(columns(out, begin, end - begin), columns(in, begin, end - begin));
 }
 
+// ---- Axes that change places
+
+// The axis along which neighbours lie side by side.
+int axis_of_runs(view const& v) {
+  for (int axis = 3; axis >= 0; --axis)
+    if (v.size[axis] > 1 && step_along(v, axis) == 1) return axis;
+  return 3;
+}
+
+// Elements of flat tensors stay where they are when two axes do change places, and what is fast for channels
+// and columns is so for any.
+void exchange_axes(int a, int b, view& out, view& in) {
+  for (view* const v : {&out, &in}) {
+    std::swap(v->order.step[a], v->order.step[b]);
+    std::swap(v->size[a], v->size[b]);
+    std::swap(v->first[a], v->first[b]);
+    std::swap(v->every[a], v->every[b]);
+  }
+}
+void choose_axes(view& out, view& in) {
+  if (in.every[3] == 0) return;  // one element for many channels
+  exchange_axes(axis_of_runs(in), 3, out, in);
+  if (int const other = axis_of_runs(out); other != 3) exchange_axes(other, 2, out, in);
+}
+
+// A block has few rows and columns, and columns of 16 bits are interleaved there. So when one of these axes
+// becomes the channels of a flat tensor, or comes from there, pieces take a detour: in a flat buffer, all
+// neighbours along both axes are at hand.
+bool need_detour(view const& blocks, view const& flat) {
+  int const axis = axis_of_runs(flat);
+  return !blocks.order.flat() && flat.order.flat() && axis != 3 && flat.size[3] > 1;
+}
+
+void copy_by_detour(view const& out, view const& in, int axis_of_runs) {
+  alignas(64) char buffer[1 << 14];
+  void* start = buffer;
+  coords most = {1, 1, 1, std::min(out.size[3], 32u)};
+  most[axis_of_runs] = std::min(out.size[axis_of_runs], 64u);
+  most[axis_of_runs == 1 ? 2 : 1] = uint32_t(sizeof buffer / out.order.bytes / count(most));
+  coords pieces;
+  for (int i = 0; i < 4; ++i) pieces[i] = (out.size[i] + most[i] - 1) / most[i];
+  each_coords(pieces, [&](coords at) {
+    coords size;
+    for (int i = 0; i < 4; ++i) {
+      at[i] *= most[i];
+      size[i] = std::min(most[i], out.size[i] - at[i]);
+    }
+    view const piece = flat(&start, out.order.bytes, size);
+    copy(piece, part(in, at, size));
+    copy(part(out, at, size), piece);
+  });
+}
+
 }  // namespace
 
 void copy(view out, view in) {
@@ -315,6 +368,9 @@ void copy(view out, view in) {
   };
   if (each_whole_block(copy_block, out, in)) return;
   if (!join_rows(out, in)) in = repeated(in, out.size);
+  if (need_detour(in, out)) return copy_by_detour(out, in, axis_of_runs(out));
+  if (need_detour(out, in)) return copy_by_detour(out, in, axis_of_runs(in));
+  if (out.order.flat() && in.order.flat()) choose_axes(out, in);
   if (out.order.bytes == 1)
     copy_elements<uint8_t>(out, in);
   else if (out.order.bytes == 2)

@@ -1,6 +1,7 @@
 // Rows that become columns. Squares of 16 bytes a side are turned in registers: in each step two rows are
 // interleaved, until neighbours have come from one column.
 #pragma once
+#include <algorithm>
 #include <cstddef>
 #include <utility>
 
@@ -38,25 +39,55 @@ template <class T> class square {
   vector rows_[side];
 };
 
+// out[i * columns + j] = in[j * in_row + i], and the way back: few rows against the elements of short pixels.
+// As constants, these numbers are shuffles.
+template <class T, int columns>
+void interleave(T* out, T const* in, ptrdiff_t in_row, size_t n, std::integral_constant<int, columns>) {
+#pragma GCC ivdep
+  for (size_t i = 0; i < n; ++i)
+    for (int j = 0; j < columns; ++j) store(out + i * columns + j, load<T>(in + j * in_row + i));
+}
+template <class T, int rows>
+void separate(T* out, ptrdiff_t out_row, T const* in, size_t n, std::integral_constant<int, rows>) {
+#pragma GCC ivdep
+  for (size_t j = 0; j < n; ++j)
+    for (int i = 0; i < rows; ++i) store(out + i * out_row + j, load<T>(in + j * rows + i));
+}
+
 // out[i * out_row + j] = in[j * in_row + i] for i < rows and j < columns. The two share no element.
 template <class T>
 void transpose(T* out, ptrdiff_t out_row, T const* in, ptrdiff_t in_row, size_t rows, size_t columns) {
   constexpr size_t side = square<T>::side;
-  auto const one_by_one = [=](size_t i, size_t end_i, size_t from_j, size_t end_j) {
-    for (; i < end_i; ++i)
-      for (size_t j = from_j; j < end_j; ++j)
-        store(out + ptrdiff_t(i) * out_row + j, load<T>(in + ptrdiff_t(j) * in_row + i));
+  auto const with_constant = [](size_t n, auto f) {
+    if (n == 2) return f(std::integral_constant<int, 2>()), true;
+    if (n == 3) return f(std::integral_constant<int, 3>()), true;
+    if (n == 4) return f(std::integral_constant<int, 4>()), true;
+    return false;
   };
-  size_t const whole_rows = rows - rows % side, whole_columns = columns - columns % side;
-  for (size_t i = 0; i < whole_rows; i += side)
-    for (size_t j = 0; j < whole_columns; j += side) {
-      square<T> s;
-      s.load(in + ptrdiff_t(j) * in_row + i, in_row);
-      s.turn();
-      s.store(out + ptrdiff_t(i) * out_row + j, out_row);
-    }
-  one_by_one(0, whole_rows, whole_columns, columns);
-  one_by_one(whole_rows, rows, 0, columns);
+  if (size_t(out_row) == columns &&
+      with_constant(columns, [=](auto few) { interleave(out, in, in_row, rows, few); }))
+    return;
+  if (size_t(in_row) == rows &&
+      with_constant(rows, [=](auto few) { separate(out, out_row, in, columns, few); }))
+    return;
+  if (rows < side || columns < side) {
+    for (size_t i = 0; i < rows; ++i)
+      for (size_t j = 0; j < columns; ++j)
+        store(out + ptrdiff_t(i) * out_row + j, load<T>(in + ptrdiff_t(j) * in_row + i));
+    return;
+  }
+  // Whole cache lines of `in`, since it may be long until the next squares need them. The last squares reach
+  // back over what is done.
+  constexpr size_t line = 64 / sizeof(T);
+  for (size_t begin_line = 0; begin_line < rows; begin_line += line)
+    for (size_t begin_j = 0; begin_j < columns; begin_j += side)
+      for (size_t begin_i = begin_line; begin_i < std::min(begin_line + line, rows); begin_i += side) {
+        ptrdiff_t const i = std::min(begin_i, rows - side), j = std::min(begin_j, columns - side);
+        square<T> s;
+        s.load(in + j * in_row + i, in_row);
+        s.turn();
+        s.store(out + i * out_row + j, out_row);
+      }
 }
 
 }  // namespace kernels

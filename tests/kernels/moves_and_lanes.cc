@@ -91,6 +91,31 @@ TEST(Copy, MovesPixelsOfEveryDepth) {
   check_every_depth<uint32_t>(tall_32);
 }
 
+template <class T> void check_turned(layout const& order) {
+  coords const size = {1 + up_to(1), 1 + up_to(2), 1 + up_to(150), 1 + up_to(150)};
+  image blocks(&order, sizeof(T), size, {0, up_to(3), up_to(3), up_to(40)});
+  image turned(nullptr, sizeof(T), {size[0], size[1], size[3], size[2]});
+  view flat = turned.elements;
+  std::swap(flat.size[2], flat.size[3]);
+  std::swap(flat.order.step[2], flat.order.step[3]);
+  auto const expect_copied = [&](image& out, view const& to, view const& from) {
+    expect_same<T>(
+        out, to, [&] { copy(to, from); }, [&](coords c) { return *from.at<T>(c); });
+  };
+  expect_copied(turned, flat, blocks.elements);
+  turned.each_byte([](char& byte) { byte = char(random_number()); });
+  expect_copied(blocks, blocks.elements, flat);
+}
+
+TEST(Copy, TurnsColumnsIntoChannels) {
+  for (int i = 0; i < 30 && !HasFatalFailure(); ++i) {
+    check_turned<uint8_t>(tall_8);
+    check_turned<uint8_t>(wide_8);
+    check_turned<uint16_t>(tall_16);
+    check_turned<uint32_t>(tall_32);
+  }
+}
+
 TEST(Copy, ReadsBackwardsAndAtADistance) {
   for (int i = 0; i < rounds && !HasFatalFailure(); ++i) {
     coords const size = {1, 1 + up_to(9), 1 + up_to(9), 1 + up_to(40)};
