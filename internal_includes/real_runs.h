@@ -23,10 +23,21 @@ inline void* run_in_place(kernels::view const& v, coords at, coords size) {
   return v.order.flat() && v.every[3] == 1 && joined ? v.at<void>(at) : nullptr;
 }
 
+// Otherwise f(place, first element) for each of its pixels, if they are so long that this is faster than to
+// gather them first. Returns whether they are.
+template <class F> bool each_long_pixel(kernels::view const& v, coords at, coords size, F f) {
+  constexpr uint32_t least = 64;
+  if (size[3] < least || !lie_side_by_side(v)) return false;
+  for (uint32_t i = 0; i < size[2]; ++i) f(v.at<void>({at[0], at[1], at[2] + i, at[3]}), i * size[3]);
+  return true;
+}
+
 inline void read_run(values const& v, coords at, coords size, float* to) {
   alignas(float) char codes[run_length * sizeof(float)];
   void* from = run_in_place(v.at, at, size);
   if (!from) {
+    auto const read = [&](void const* pixel, uint32_t i) { v.codes->read_floats(to + i, pixel, size[3]); };
+    if (each_long_pixel(v.at, at, size, read)) return;
     from = codes;
     copy(kernels::flat(&from, v.at.order.bytes, size), part(v.at, at, size));
   }
@@ -36,9 +47,29 @@ inline void write_run(values const& v, coords at, coords size, float const* from
   alignas(float) char codes[run_length * sizeof(float)];
   void* to = run_in_place(v.at, at, size);
   if (to) return v.codes->write_floats(to, from, size[2] * size[3]);
+  auto const write = [&](void* pixel, uint32_t i) { v.codes->write_floats(pixel, from + i, size[3]); };
+  if (each_long_pixel(v.at, at, size, write)) return;
   to = codes;
   v.codes->write_floats(to, from, size[2] * size[3]);
   copy(part(v.at, at, size), kernels::flat(&to, v.at.order.bytes, size));
+}
+
+// Both without a copy, where the tensor has floats side by side.
+inline float* floats_in_place(values const& v, coords at, coords size) {
+  bool const are_floats = v.codes == &pelk::plain_interface<PlainInterface<float>>;
+  return are_floats ? static_cast<float*>(run_in_place(v.at, at, size)) : nullptr;
+}
+inline float const* floats_of_run(values const& v, coords at, coords size, float* room) {
+  if (float const* const from = floats_in_place(v, at, size)) return from;
+  read_run(v, at, size, room);
+  return room;
+}
+// f(to) makes the run.
+template <class F> void make_run(values const& v, coords at, coords size, F f) {
+  if (float* const to = floats_in_place(v, at, size)) return f(to);
+  alignas(64) float room[run_length];
+  f(room);
+  write_run(v, at, size, room);
 }
 
 // f of all n elements and `first`, in any order: many are on the way at a time. `of` makes of an element what

@@ -11,8 +11,8 @@
 template <class T, class Add> void add_up(values const& box, T* total, coords run, Add add) {
   bool const by_column = box.at.size[2] == run[2], by_channel = box.at.size[3] == run[3];
   each_run(box.at.size, [&](coords at, coords some) {
-    float x[run_length];
-    read_run(box, at, some, x);
+    float room[run_length];
+    float const* const x = floats_of_run(box, at, some, room);
     if (by_column && by_channel) some = {1, 1, 1, some[2] * some[3]};  // nothing lies between their totals
     for (uint32_t c = 0; c < some[2]; ++c) {
       float const* const from = x + c * some[3];

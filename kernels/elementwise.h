@@ -286,6 +286,16 @@ inline bool is_below(float a, float b) {
 }
 inline float minimum_of(float a, float b) { return is_below(a, b) | (b != b) ? a : b; }
 inline float maximum_of(float a, float b) { return is_below(b, a) | (b != b) ? a : b; }
+// The same in each lane; but of a signalling NaN, which no op makes, comes a quiet one.
+inline vec<float> maximum_of(vec<float> a, vec<float> b) {
+#ifdef __AVX512DQ__
+  constexpr int larger_with_its_sign = 5;
+  return vec<float>(_mm512_range_ps(__m512(a), __m512(b), larger_with_its_sign));
+#else
+  auto const is_lower = vec<int32_t>(a) < vec<int32_t>(b);  // as for the zeros
+  return (a < b) | ((a == b) & is_lower) | (a != a) ? b : a;
+#endif
+}
 
 // Between 8 and 16 bits, with the same codes or 256 steps for one.
 inline constexpr auto convert_same_quant_h = [](uint8_t code) -> uint16_t { return code; };

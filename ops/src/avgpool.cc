@@ -12,7 +12,7 @@ namespace {
 
 // Where a window lies outside the image, it is 0.
 int mean_in_reals(values const& out, values const& in, window const& k) {
-  pool_in_reals(out, in, k, 0, std::plus<float>(),
+  pool_in_reals(out, in, k, 0, std::plus(),
                 [](float sum, uint64_t n) { return n == 0 ? 0 : sum / float(n); });
   return 0;
 }
@@ -221,18 +221,20 @@ void padding_that_does_not_count() {
 }
 
 void pieces() {
-  split(2003, pool, 0, 1, {"In"});
+  Cond const cuts = DTYPE("*") != Float16;  // halves are pooled where floats are, and stay whole like them
+  split(2003, pool, 0, 1, {"In"}, cuts);
   // So many channels that a band of rows fits into VTCM.
   Size const rows = MIN(DIM("*", 1), TILE_HEIGHT),
              read = MIN(DIM("In", 1), (rows - 1) * DIM("Stride", 1) + height);
   auto const band_of = [](char const* x, Size rows) {
     return Resident{x, croutons, {DIM(x, 0), rows, DIM(x, 2), DIM(x, 3)}};
   };
-  halve(2004, pool, 3, {"In"}, fits_vtcm({band_of("In", read), band_of("*", rows)}));
-  split(2005, pool, 3, 256, {"In"}, DIM("*", 1) == 1 && DIM("*", 2) == 1);
+  halve(2004, pool, 3, {"In"}, !cuts || fits_vtcm({band_of("In", read), band_of("*", rows)}));
+  split(2005, pool, 3, 256, {"In"}, cuts && DIM("*", 1) == 1 && DIM("*", 2) == 1);
   split(2008, pool, 1, TILE_HEIGHT,
         {{"In", AUTOSPLIT_SLICE("In", pool_split_start_valid("I", "In", "Window", "Stride"),
-                                pool_split_size_valid("I", "In", "Window", "Stride"))}});
+                                pool_split_size_valid("I", "In", "Window", "Stride"))}},
+        cuts);
 }
 
 }  // namespace

@@ -21,7 +21,7 @@ bool fits(Tensor const& out, Tensor const& in, window const& k) {
 }
 
 // As an object, which the compiler sees through, unlike a pointer.
-constexpr auto larger = [](float a, float b) { return kernels::maximum_of(a, b); };
+constexpr auto larger = [](auto a, auto b) { return kernels::maximum_of(a, b); };
 
 int in_reals(values const& out, values const& in, window const& k) {
   pool_in_reals(out, in, k, -std::numeric_limits<float>::max(), larger, [](float x, uint32_t) { return x; });
@@ -70,7 +70,7 @@ void maxpool_ops() {
         op<maxpool_opt<Main>>(name, cost, uses_zel);
         op<maxpool_opt<Vtcm>>(in_vtcm, cost, uses_zel);
       });
-  op<maxpool_opt<QUint16Crouton>>(name, DEFAULT, uses_zel);
+  op<maxpool_opt<QUint16Crouton>>(name, cost, uses_zel);
   op<maxpool_opt<QUint16Crouton_TCM>>(in_vtcm, DEFAULT, uses_zel);
 }
 
@@ -106,11 +106,13 @@ void maxpool_rules() {
   Real const ratio = STEPSIZE("In") / STEPSIZE("*");
   rule(2001, pool, codes && (ratio < 1 / 256.0f || ratio > 63.99f), typed("In", pool));
 
-  split(2003, pool, 0, 1, {"In"});
-  split(2004, pool, 3, 256, {"In"}, DTYPE("In") != Float16 && DTYPE("*") != Float16);
+  Cond const cuts = DTYPE("*") != Float16;  // halves are pooled where floats are, and stay whole like them
+  split(2003, pool, 0, 1, {"In"}, cuts);
+  split(2004, pool, 3, 256, {"In"}, cuts);
   split(2005, pool, 1, TILE_HEIGHT,
         {{"In", AUTOSPLIT_SLICE("In", pool_split_start_valid("I", "In", "Window", "Stride"),
-                                pool_split_size_valid("I", "In", "Window", "Stride"))}});
+                                pool_split_size_valid("I", "In", "Window", "Stride"))}},
+        cuts);
 
   // Without a window only the stride is left. A stride in rows only comes behind the pooling. "Decimate" goes
   // to the end of an image: a result that ends before it, or beyond, is left to the pooling.

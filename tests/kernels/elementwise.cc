@@ -39,6 +39,20 @@ template <class T> void expect_lane(auto const& lane, auto plain) {
   ASSERT_EQ(out[n], 99);
 }
 
+// Zeros have signs, and a NaN counts less than any number.
+TEST(Elementwise, TakesTheLargerNumberInEachLane) {
+  float const numbers[] = {0.0f, -0.0f, 1, -1, 0x1p-140f, INFINITY, -INFINITY, NAN};
+  for (float const a : numbers)
+    for (float const b : numbers) {
+      vec<float> all_a, all_b;
+      for (int i = 0; i < per_register<float>; ++i) all_a[i] = a, all_b[i] = b;
+      vec<float> const larger = maximum_of(all_a, all_b);
+      for (int i = 0; i < per_register<float>; ++i)
+        EXPECT_EQ(std::bit_cast<uint32_t>(larger[i]), std::bit_cast<uint32_t>(maximum_of(a, b)))
+            << a << ", " << b;
+    }
+}
+
 TEST(Elementwise, SumsAndProductsAreThoseOf64Bits) {
   for (int i = 0; i < 300 && !HasFatalFailure(); ++i) {
     int16_t const p = random_number(), q = random_number();

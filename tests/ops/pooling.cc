@@ -46,7 +46,11 @@ Pool const pools[] = {{{2, 9, 17, 40}, {2, 4, 8, 40}, 2, 2, 2, 2},
                       // Single pixels, up to the last or not.
                       {{1, 12, 9, 33}, {1, 6, 5, 33}, 1, 1, 2, 2},
                       {{1, 12, 9, 33}, {1, 6, 4, 33}, 1, 1, 2, 2},
-                      {{1, 8, 9, 5}, {1, 8, 8, 5}, 1, 1, 1, 1}};
+                      {{1, 8, 9, 5}, {1, 8, 8, 5}, 1, 1, 1, 1},
+                      // Rows, pixels and windows that are worked on in parts.
+                      {{1, 3, 50, 70}, {1, 3, 50, 70}, 3, 3, 1, 1, 1, 1, 1, 1},
+                      {{1, 4, 6, 600}, {1, 4, 3, 600}, 3, 3, 1, 2, 1, 1, 1, 1},
+                      {{1, 12, 70, 40}, {1, 1, 3, 40}, 12, 66, 1, 2}};
 
 TEST(Pooling, TakesTheLargest) {
   for (Format const& in : {floats, halves, bytes, words, integers})
