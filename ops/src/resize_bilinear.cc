@@ -37,7 +37,7 @@ void resize_bilinear_rules() {
   client_resize("ResizeBilinear");
   Tree const resize = Op("ResizeBilinear", "In", "align", "hpc");
   rule(2000, resize, same_shape("In", "*") && DTYPE("In") == DTYPE("*"), "In");
-  split(2005, resize, 3, 32, {"In"});
+  split(2005, resize, 3, 32, {"In"}, DTYPE("*") != Float16);  // halves stay whole like floats
 }
 
 }  // namespace rules

@@ -111,11 +111,12 @@ void resizenear_opt_rules() {
   rule(2003, Op("ResizeNearestNeighbor", "In", "align", "hpc"), one_way_to_resize(),
        Op("ResizeNear_slice", "In", table(1), table(2)));
 
-  split(2004, slice, 0, 1, {"In"});
-  split(2004, slice, 3, 256, {"In"});
+  Cond const cuts = DTYPE("*") != Float16;  // halves stay whole like floats
+  split(2004, slice, 0, 1, {"In"}, cuts);
+  split(2004, slice, 3, 256, {"In"}, cuts);
   Tree const columns = constant("Winfo"), rows = constant("Hinfo");
-  split_resize_columns(2009, Op("ResizeNear_slice", "In", "Hinfo", columns));
-  split_resize(2008, Op("ResizeNear_slice", "In", rows, "Winfo"), 1, TILE_HEIGHT, {"In"}, "Hinfo");
+  split_resize_columns(2009, Op("ResizeNear_slice", "In", "Hinfo", columns), cuts);
+  split_resize(2008, Op("ResizeNear_slice", "In", rows, "Winfo"), 1, TILE_HEIGHT, {"In"}, "Hinfo", cuts);
   rule(2011, OpV("ResizeNear_slice"), producer_requant_differs("*"), fold_requant_into_producer);
 
   std::string const in_vtcm = "ResizeNear_slice.tcm";

@@ -65,7 +65,8 @@ Resize const resizes[] = {{{1, 9, 7, 40}, 18, 14, false, true},
                           {{1, 20, 130, 5}, 9, 17, false, true},
                           {{1, 7, 9, 8}, 7, 9},
                           {{1, 9, 7, 33}, 17, 13},
-                          {{1, 3, 5, 70}, 24, 40}};
+                          {{1, 3, 5, 70}, 24, 40},
+                          {{1, 2, 5, 600}, 3, 9}};
 
 TEST(Resizing, IsRightEverywhere) {
   for (Format const& f : {floats, halves, bytes, signed_bytes, words, integers})
