@@ -130,6 +130,9 @@ void input_rules() {
   rule(2000, Op("Reshape", whole_input()), as_many_elements("*", "orig") && SAME_ENCODING("*", "Inp"),
        Op("*Input", "insel", "orig", own_shape));
   rule(2000, Op("$Out", Op("Input"), "insel"), ALWAYS, Op("*Input", "insel", own_shape, own_shape));
+  // It is flat as it is.
+  rule(2000, Op("ForceFormat_Flat", whole_input()), same_shape("*", "Inp") && SAME_ENCODING("*", "Inp"),
+       "Inp");
 
   // Rows and columns are cut and padded while the input is read. Unsigned codes may differ in their encoding:
   // where that matters, a "Requantize" has been put behind the window by now.

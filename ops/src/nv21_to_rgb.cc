@@ -25,17 +25,17 @@ struct Mix {
 // Channel by channel, which the compiler does in vectors, and then interleaved.
 void convert_row(uint8_t* rgb, uint8_t const* brightness, uint8_t const* colours, uint32_t width) {
   Mix const mixes[3] = {{0.0f, 1.403f}, {-0.344f, -0.714f}, {1.773f, 0.0f}};
-  constexpr uint32_t most = 64;
-  for (uint32_t x = 0; x < width; x += most) {
-    uint32_t const n = std::min(most, width - x);
+  constexpr size_t most = 64;
+  for (size_t x = 0; x < width; x += most) {
+    size_t const n = std::min(most, width - x);
     uint8_t u[most], v[most], channel[3][most];
-    for (uint32_t i = 0; i < n; i += 2) {
+    for (size_t i = 0; i < n; i += 2) {
       v[i] = v[i + 1] = colours[x + i];
       u[i] = u[i + 1] = colours[x + i + 1];
     }
     for (int c = 0; c < 3; ++c)
-      for (uint32_t i = 0; i < n; ++i) channel[c][i] = mixes[c](brightness[x + i], u[i], v[i]);
-    for (uint32_t i = 0; i < n; ++i)
+      for (size_t i = 0; i < n; ++i) channel[c][i] = mixes[c](brightness[x + i], u[i], v[i]);
+    for (size_t i = 0; i < n; ++i)
       for (int c = 0; c < 3; ++c) rgb[3 * (x + i) + c] = channel[c][i];
   }
 }
@@ -77,7 +77,6 @@ void nv21_to_rgb_rules() {
 
   fixed_encoding({"TKA_Nv21ToRgb", "Nv21ToRgb"});
   split(2000, convert, 0, 1, {"in"});
-  split(2001, convert, 2, 64, {"in"});
   push_out(4020, {.op = convert, .data = {"in"}, .operands = flats});
 }
 
