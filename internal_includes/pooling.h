@@ -33,16 +33,21 @@ inline void reencode(LayoutTensor& out, LayoutTensor const& in) {
       {kernels::scaling::of_code(ratio_of_steps(in, out)), in.interface_offset(), out.interface_offset()});
 }
 
+// The rows or columns of an image under a window, or under neighbours that are as long together.
+struct Stretch {
+  uint32_t begin, count;
+};
+inline Stretch stretch_under(uint32_t window, uint32_t stride, int32_t first, uint32_t length,
+                             uint32_t extent) {
+  int64_t const begin = int64_t(window) * stride + first;
+  auto const inside = [&](int64_t x) { return uint32_t(std::clamp<int64_t>(x, 0, extent)); };
+  return {inside(begin), inside(begin + length) - inside(begin)};
+}
+
 // The pixels of `in` under the window of output pixel `at`, whose image is the same, with so many channels.
 inline values pixels_under(values const& in, kernels::window const& k, coords at, uint32_t channels) {
-  auto const along = [&](int axis, uint32_t stride, int32_t first, uint32_t length) {
-    constexpr uint64_t far_behind = uint64_t(1) << 33;  // any image
-    int64_t const begin = int64_t(std::min(uint64_t(at[axis]) * stride, far_behind)) + first;
-    auto const inside = [&](int64_t x) { return uint32_t(std::clamp<int64_t>(x, 0, in.at.size[axis])); };
-    return std::pair(inside(begin), inside(begin + length) - inside(begin));
-  };
-  auto const [top, rows] = along(1, k.stride_h, k.top, k.height);
-  auto const [left, columns] = along(2, k.stride_w, k.left, k.width);
+  auto const [top, rows] = stretch_under(at[1], k.stride_h, k.top, k.height, in.at.size[1]);
+  auto const [left, columns] = stretch_under(at[2], k.stride_w, k.left, k.width, in.at.size[2]);
   return part(in, {at[0], top, left, at[3]}, {1, rows, columns, channels});
 }
 
@@ -64,53 +69,75 @@ void add_runs(float* to, float const* const* from, uint32_t n, size_t length, fl
   n == 3 ? add_all(std::integral_constant<uint32_t, 3>()) : add_all(n);  // the common one as a constant
 }
 
-constexpr uint32_t most_columns_of_window = 64, most_under_run = 4 * run_length;
+// Some columns of an image as floats. Rows that have to be converted stay at hand, as the windows further
+// down need them, too.
+class Band {
+ public:
+  static constexpr uint32_t most_rows = 8, most_elements = 4 * run_length;  // of a row
 
-// As pool_in_reals, for a run of neighbours in one row. What lies under them, no more than most_under_run, is
-// added up by columns first, each of them once.
+  explicit Band(values const& v) : v_(v) { held_.fill(~0u); }
+
+  // Stays until most_rows others have been asked for.
+  float const* row(uint32_t y) {
+    coords const size = {1, 1, v_.at.size[2], v_.at.size[3]};
+    if (float const* const in_place = floats_in_place(v_, {0, y, 0, 0}, size)) return in_place;
+    float* const room = room_[y % most_rows];
+    if (std::exchange(held_[y % most_rows], y) != y)
+      each_run(size, [&](coords at, coords run) {
+        read_run(v_, {0, y, at[2], at[3]}, run, room + at[2] * size[3] + at[3]);
+      });
+    return room;
+  }
+
+ private:
+  values const v_;
+  std::array<uint32_t, most_rows> held_;
+  alignas(64) float room_[most_rows][most_elements];
+};
+
+constexpr uint32_t most_columns_of_window = 64;
+
+// As pool_in_reals, for neighbours that make a run of each row. The columns under them are added up first,
+// each of them once.
 template <class Add, class Done>
-void pool_run(values const& out, values const& in, kernels::window const& k, coords at, coords run,
-              float first, Add add, Done done) {
-  uint32_t const channels = run[3], span = (run[2] - 1) * k.stride_w + k.width;
-  int64_t const left = int64_t(at[2]) * k.stride_w + k.left;
-  auto const inside = [&](uint32_t column) { return std::clamp<int64_t>(left + column, 0, in.at.size[2]); };
-  values const under =
-      pixels_under(in, {k.height, span, k.stride_h, k.stride_w, k.top, k.left}, at, channels);
-  uint32_t const rows = under.at.size[1], columns = under.at.size[2];
-  alignas(64) float totals[most_under_run];
-  if (columns < span || rows == 0) std::fill_n(totals, span * channels, first);
-  auto const add_rows = [&](coords from, coords some) {
-    constexpr uint32_t most = 4;
-    alignas(64) float room[most][run_length];
-    float* const to = totals + (inside(0) - left + from[2]) * channels;
-    for (uint32_t y = 0; y < rows; y += most) {
-      float const* all[1 + most] = {to};  // the rows before, if any
-      uint32_t const before = y > 0, n = std::min(most, rows - y);
-      for (uint32_t i = 0; i < n; ++i)
-        all[before + i] = floats_of_run(under, {0, y + i, from[2], 0}, some, room[i]);
-      add_runs(to, all, before + n, some[2] * channels, first, add);
-    }
-  };
-  each_run({1, 1, columns, channels}, add_rows, channels < in.at.size[3] ? 1 : run_length);
+void pool_band(values const& out, values const& in, kernels::window const& k, float first, Add add, Done done,
+               coords at, coords size) {
+  uint32_t const channels = size[3], span = (size[2] - 1) * k.stride_w + k.width;
+  Stretch const columns = stretch_under(at[2], k.stride_w, k.left, span, in.at.size[2]);
+  Band band(part(in, {at[0], 0, columns.begin, at[3]}, {1, in.at.size[1], columns.count, channels}));
+  alignas(64) float totals[Band::most_elements];
+  std::fill_n(totals, span * channels, first);  // and that stays so outside the image
+  int64_t const outside = columns.count ? columns.begin - (int64_t(at[2]) * k.stride_w + k.left) : 0;
+  float* const inside = totals + outside * channels;
 
-  make_run(out, at, run, [&](float* result) {
-    // Without a stride, all windows go on by one column together.
-    uint32_t const steps = k.stride_w == 1 ? 1 : run[2], length = run[2] * channels / steps;
-    for (uint32_t i = 0; i < steps; ++i) {
-      float const* columns_of_window[most_columns_of_window];
-      for (uint32_t x = 0; x < k.width; ++x) columns_of_window[x] = totals + (i * k.stride_w + x) * channels;
-      add_runs(result + i * length, columns_of_window, k.width, length, first, add);
-    }
-    auto const pixels = [&](uint32_t i) {  // of the i-th window that lie inside
-      uint32_t const begin = i * k.stride_w;
-      return rows * uint32_t(inside(begin + k.width) - inside(begin));
-    };
-    for (uint32_t i = 0, end; i < run[2]; i = end) {
-      uint32_t const n = pixels(i);
-      for (end = i + 1; end < run[2] && pixels(end) == n;) ++end;
-      for (uint32_t c = i * channels; c < end * channels; ++c) result[c] = done(result[c], n);
-    }
-  });
+  for (; at[1] < size[1]; ++at[1]) {
+    Stretch const rows = stretch_under(at[1], k.stride_h, k.top, k.height, in.at.size[1]);
+    uint32_t done_rows = 0;
+    do {
+      float const* all[Band::most_rows] = {inside};
+      uint32_t n = done_rows > 0;
+      while (n < Band::most_rows && done_rows < rows.count) all[n++] = band.row(rows.begin + done_rows++);
+      add_runs(inside, all, n, columns.count * channels, first, add);
+    } while (done_rows < rows.count);
+
+    make_run(out, at, {1, 1, size[2], channels}, [&](float* result) {
+      // Without a stride, all windows go on by one column together.
+      uint32_t const steps = k.stride_w == 1 ? 1 : size[2], length = size[2] * channels / steps;
+      for (uint32_t i = 0; i < steps; ++i) {
+        float const* all[most_columns_of_window];
+        for (uint32_t x = 0; x < k.width; ++x) all[x] = totals + (i * k.stride_w + x) * channels;
+        add_runs(result + i * length, all, k.width, length, first, add);
+      }
+      auto const pixels = [&](uint32_t i) {  // of the i-th window that lie inside
+        return rows.count * stretch_under(at[2] + i, k.stride_w, k.left, k.width, in.at.size[2]).count;
+      };
+      for (uint32_t i = 0, end; i < size[2]; i = end) {
+        uint32_t const n = pixels(i);
+        for (end = i + 1; end < size[2] && pixels(end) == n;) ++end;
+        for (uint32_t c = i * channels; c < end * channels; ++c) result[c] = done(result[c], n);
+      }
+    });
+  }
 }
 
 // out(p) = done(total, n): `add` combines the n pixels under the window in real numbers, channel by channel.
@@ -123,15 +150,14 @@ void pool_in_reals(values const& out, values const& in, kernels::window const& k
     return fold(out, under, first, add, done, 1);
   }
   auto const [B, H, W, D] = out.at.size;
-  uint32_t const channels = std::clamp(D, 1u, most_under_run / std::max(k.width, 16u));
+  uint32_t const channels = std::clamp(D, 1u, Band::most_elements / std::max(k.width, 16u));
   uint32_t const columns =
-      std::min((most_under_run / channels - k.width) / k.stride_w + 1, run_length / channels);
+      std::min((Band::most_elements / channels - k.width) / k.stride_w + 1, run_length / channels);
   for (uint32_t b = 0; b < B; ++b)
-    for (uint32_t h = 0; h < H; ++h)
-      for (uint32_t w = 0; w < W; w += columns)
-        for (uint32_t d = 0; d < D; d += channels)
-          pool_run(out, in, k, {b, h, w, d}, {1, 1, std::min(columns, W - w), std::min(channels, D - d)},
-                   first, add, done);
+    for (uint32_t w = 0; w < W; w += columns)
+      for (uint32_t d = 0; d < D; d += channels)
+        pool_band(out, in, k, first, add, done, {b, 0, w, d},
+                  {1, H, std::min(columns, W - w), std::min(channels, D - d)});
 }
 
 // A cost that grows with the output and the window, the second input.

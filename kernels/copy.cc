@@ -327,8 +327,8 @@ void exchange_axes(int a, int b, view& out, view& in) {
 }
 void choose_axes(view& out, view& in) {
   if (in.every[3] == 0) return;  // one element for many channels
-  exchange_axes(axis_of_runs(in), 3, out, in);
-  if (int const other = axis_of_runs(out); other != 3) exchange_axes(other, 2, out, in);
+  if (int const axis = axis_of_runs(in); axis != 3) exchange_axes(axis, 3, out, in);
+  if (int const axis = axis_of_runs(out); axis < 2) exchange_axes(axis, 2, out, in);
 }
 
 // A block has few rows and columns, and columns of 16 bits are interleaved there. So when one of these axes
