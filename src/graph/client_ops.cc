@@ -88,6 +88,10 @@ class ClientNode {
     return x >= INT32_MIN && x <= INT32_MAX ? int64_t(x) : 0;
   }
   Pair pair(std::string_view operand) const { return {number(operand, 0), number(operand, 1)}; }
+  // What a row of padding adds before and behind. Less than nothing is nothing.
+  int64_t padding(std::string_view operand, int row) const {
+    return std::max<int64_t>(number(operand, 0, row), 0) + std::max<int64_t>(number(operand, 1, row), 0);
+  }
 
   [[gnu::format(printf, 2, 3)]] void refuse(char const* why, ...) {
     if (!misfit.empty()) return;
@@ -168,9 +172,7 @@ Extents places(Node& n, Pair const& padding, Pair const& window, Pair const& str
   }
   return most;
 }
-Pair padding(Node const& n) {
-  return {n.number("pad", 0, 0) + n.number("pad", 1, 0), n.number("pad", 0, 1) + n.number("pad", 1, 1)};
-}
+Pair padding(Node const& n) { return {n.padding("pad", 0), n.padding("pad", 1)}; }
 Pair taps(Node const& n) {
   Extents const weights = n["weights"];
   Pair const gaps = n.pair("dilation");
@@ -267,7 +269,7 @@ void reduced(Node& n) {
 void padded(Node& n) {
   Extents sum = n["x"];
   int const rows = int(std::min<int64_t>(n["amounts"][2], 4));
-  for (int i = 0; i < rows; ++i) sum[4 - rows + i] += n.number("amounts", 0, i) + n.number("amounts", 1, i);
+  for (int i = 0; i < rows; ++i) sum[4 - rows + i] += n.padding("amounts", i);
   n.output_is(sum);
 }
 
@@ -353,7 +355,7 @@ constexpr ClientOp ops[] = {
     {"Prod SumSquared", "x, axes iN", any},
     {"TKA_Softmax", "x, beta f1, [axis i1]", any, softmax},
     {"TKA_Batchnorm", "x, weights, bias", any, scaled},
-    {"TKA_InstanceNorm", "x, gamma, beta, epsilon f1", any, scaled},
+    {"TKA_InstanceNorm", "x, gamma, beta, epsilon f1, [mode i1], [region i1]", any, scaled},
     {"Normalization", "x, axes iN, gamma, beta, epsilon f1", bytes, normed},
     {"TKA_L2Norm", "x, axes iN, epsilon f1", any, part_of_x},
     {"TKA_Lrn", "x, alpha f1, beta f1, bias f1, radius i1, mode i1", any, as_x},

@@ -89,13 +89,15 @@ TEST(InstanceNorm, GivesEveryChannelMeanAndVariance) {
         return float((x[0].at(c) - mean) / std::sqrt(variance + epsilon) * x[1].at({0, 0, 0, c[3]}) +
                      x[2].at({0, 0, 0, c[3]}));
       };
-      coords const channels = {1, 1, 1, size[3]};
-      expect_right_everywhere(
-          {"TKA_InstanceNorm",
-           {data(size, f), constant(channels, floats, -2, 2),
-            constant(size[3] == 3 ? coords{1, 1, 1, 1} : channels, floats, -1, 1), number(epsilon)},
-           {{size, f, plain}},
-           {.tolerance = f.type == DType::Float32 ? 20.0f : 1.0f}});
+      coords const channels = {1, 1, 1, size[3]}, one = {1, 1, 1, 1};
+      std::vector<Operand> operands = {data(size, f), constant(channels, floats, -2, 2),
+                                       constant(size[3] == 3 ? one : channels, floats, -1, 1),
+                                       number(epsilon)};
+      if (size[3] == 3) operands.insert(operands.end(), 2, integer(0));  // the mode and the region
+      expect_right_everywhere({"TKA_InstanceNorm",
+                               operands,
+                               {{size, f, plain}},
+                               {.tolerance = f.type == DType::Float32 ? 20.0f : 1.0f}});
     }
 }
 

@@ -16,12 +16,27 @@ auto padded(coords before, float pad) {
 
 TEST(Pads, AreRightEverywhere) {
   coords const image = {1, 9, 7, 37}, larger = {1, 12, 8, 37};
-  auto const amounts = constant({1, 1, 4, 2}, integers, {0, 0, 1, 2, 0, 1, 0, 0});
+  auto const amounts = constant({1, 1, 4, 2}, integers, {0, 0, 1, 2, -3, 1, 0, 0});  // less than 0 is 0
   for (Format const& f : {bytes, words, floats, halves, integers, signed_bytes, signed_words, wide_codes})
     for (float const pad : {0.0f, 3.0f})
       expect_right_everywhere({"TKA_Pad",
                                {data(image, f), integer(0), amounts, scalar(pad)},
                                {{larger, f, padded({0, 1, 0, 0}, pad)}}});
+}
+
+TEST(Pads, OfWindowsAreNoLessThanNothing) {
+  coords const image = {1, 9, 7, 37}, result = {1, 9, 6, 37};
+  auto const pair = [](float a, float b) { return constant({1, 1, 1, 2}, integers, {a, b}); };
+  auto const most = [](Nodes const& in, coords c) {  // of 2 x 2 elements
+    float most = -INFINITY;
+    for (uint32_t y = c[1]; y < std::min(c[1] + 2, 9u); ++y)
+      for (uint32_t x = c[2]; x < c[2] + 2; ++x) most = std::max(most, in[0].at({0, y, x, c[3]}));
+    return most;
+  };
+  auto const pads = constant({1, 1, 2, 2}, integers, {-1, 1, 0, -2});
+  for (Format const& f : {bytes, words, floats})
+    expect_right_everywhere(
+        {"TKA_PoolMax2d", {data(image, f), pair(2, 2), pair(1, 1), pads}, {{result, f, most}}});
 }
 
 TEST(Pads, TakeTheirValueIntoOtherEncodings) {

@@ -3,6 +3,8 @@
 #include <fstream>
 #include <regex>
 
+#include "include/op_registry.h"
+#include "src/optimize/passes.h"
 #include "tests/support/client.h"
 #include "tests/support/silence.h"
 
@@ -148,6 +150,27 @@ TEST(ClientOps, ThoseThatMakeLessThanTheyCouldAreSound) {
   n.output({n.node("TKA_PoolMax2d", {x, twos, twos, n.pad(0)}, {1, 4, 4, 4}),  // rounded up
             n.conv(x, n.weights({3, 3, 4, 8}), n.bias(8), {1, 5, 6, 8})});
   EXPECT_EQ(n.prepare(), 0);
+}
+
+// However many operands rules and implementations know of an op, a client may hand over.
+TEST(ClientOps, TakeAsManyOperandsAsTheLibrary) {
+  for (pelk::ClientOp const& op : pelk::client_ops()) {
+    auto const count = [&](char letter) { return size_t(std::ranges::count(op.operands, letter)); };
+    size_t const most = 1 + count(','), least = most - count('[');
+    bool const open = op.operands.find("…") != op.operands.npos;
+    auto const takes = [&](size_t n, bool more) { return more ? open : n >= least && (open || n <= most); };
+    std::istringstream names{std::string(op.names)};
+    for (std::string name; names >> name;) {
+      pelk::string_tag_t const full = pelk::make_opname(name);
+      for (rules::Rule const& rule : pelk::get_optimization_passes().rules) {
+        bool const fits = rule.pattern.op != full || takes(rule.pattern.operands().size(), rule.pattern.more);
+        EXPECT_TRUE(fits) << name << " at " << rule.priority;
+      }
+      for (pelk::op_reg_parms const& row : pelk::registered_ops(full))
+        EXPECT_TRUE(takes(row.signature->count(pelk::Role::in), row.signature->count(pelk::Role::more_in)))
+            << name;
+    }
+  }
 }
 
 // The first code in the second cell of a row lists the operands; the third cell has the types.
