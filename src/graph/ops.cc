@@ -4,20 +4,71 @@
 #include "include/fa_alloc.h"
 #include "include/graph.h"
 #include "include/log.h"
+#include "include/op_registry.h"
 
 static GraphStatus not_found(OpRef id) {
   log_line("tarsine/src/graph:218:Oops, op %llx not found\n", id.id + 0ull);
   return status::error;
 }
 
+namespace {
+
+// Operands of an op that are brought into another layout in front of it, by ops of the graph's own.
+class Conversions {
+ public:
+  Conversions(pelk::OpIoPtrs& io, char const* format) : io_(io) {
+    for (Tensor const*& x : io.inputs) {
+      Tensor const* const found = x;
+      if (!made_.contains(found)) convert(*found, pelk::make_opname(format));
+      if (OpPtr const& op = made_.at(found)) x = op->get_input_output(0, false);
+    }
+  }
+  GraphStatus keep() {
+    for (auto& [from, op] : made_) {
+      if (!op) continue;
+      if (GraphStatus const status = op->prepare(pelk::OpIoPtrs(io_.graph, op->id(), {from}, {}), true))
+        return status;
+      io_.graph.op_map[op->id()] = std::move(op);
+    }
+    return 0;
+  }
+
+ private:
+  void convert(Tensor const& x, pelk::string_tag_t format) {
+    OutputDef const same = x.gen_output_def();
+    uint64_t const id = io_.graph.new_id({io_.id}).id;
+    OpPtr op = pelk::op_factory_generate(pelk::OpIoPtrs(io_.graph, id, {&x}, {&same}), format);
+    bool const changes = op && typeid(*op->get_input_output(0, false)) != typeid(x);
+    made_[&x] = changes ? std::move(op) : OpPtr();
+  }
+
+  pelk::OpIoPtrs& io_;
+  std::map<Tensor const*, OpPtr> made_;  // empty for those that stay as they are
+};
+
+// Where no implementation takes the operands as they lie, one may take them flat, or in croutons.
+OpPtr make_behind_conversions(OpDef const& def, pelk::OpIoPtrs& io) {
+  std::vector<Tensor const*> const found = io.inputs;
+  for (char const* const format : {"ForceFormat_Flat", "ForceFormat_Crouton"}) {
+    Conversions conversions(io, format);
+    OpPtr op = io.inputs != found ? def.generate(io) : OpPtr();
+    if (op && !failed(conversions.keep())) return op;
+    io.inputs = found;
+  }
+  return {};
+}
+
+}  // namespace
+
 // Of a definition whose inputs all have theirs.
 static GraphStatus make_op(Graph& g, OpDef const& def, bool to_keep) {
-  pelk::OpIoPtrs const io(g, def);
+  pelk::OpIoPtrs io(g, def);
   if (failed(io.status)) {
     log_line("tarsine/src/graph:270:can't collect I/O for op %s, %llX\n", def.name.c_str(), def.id.id + 0ull);
     return status::error;
   }
   OpPtr op = def.generate(io);
+  if (!op && to_keep) op = make_behind_conversions(def, io);
   if (!op) {
     log_line("tarsine/src/graph:295:couldn't create op: %s\n", def.name.c_str());
     return status::error;

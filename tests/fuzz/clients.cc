@@ -208,7 +208,7 @@ class ConfusedClient {
     append("Input", {}, data);
     InputDef input = results_.front().name;
     for (SoundOp const* const op : ops) {
-      bool const in_croutons = c_.one_in(4) != (op->layout == SoundOp::croutons);
+      bool const in_croutons = c_.one_in(4);
       std::vector<InputDef> operands;
       for (SoundOp::Operand const& x : op->operands) {
         if (x.constant) {

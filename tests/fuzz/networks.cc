@@ -80,7 +80,6 @@ void run_op(Client& n, SoundOp const& op) {
   std::vector<uint32_t> const inputs = n.nodes("Input", {}, data);
   std::vector<uint32_t> results;
   for (bool const in_croutons : {false, true}) {
-    if (op.layout == (in_croutons ? SoundOp::flat : SoundOp::croutons)) continue;
     std::vector<uint32_t> operands;
     auto input = inputs.begin();
     for (SoundOp::Operand const& x : op.operands) {

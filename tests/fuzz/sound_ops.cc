@@ -239,7 +239,6 @@ class Ops {
     add("ScoreFilter", {data(odd, bytes), number(2)},
         {def(odd, wide_codes), def({1, 1, 5, 6}, integers), def({1, 1, 1, 1}, integers),
          def({1, 1, 1, 1}, bytes)});
-    made.back().layout = SoundOp::flat;
     add("Hashtable_lookup",
         {data({1, 1, 1, 3}, integers), data({1, 1, 1, 4}, integers), data({1, 1, 4, 5}, floats)},
         {def({1, 1, 3, 5}, floats), def({1, 1, 1, 3}, bytes)});
@@ -254,7 +253,6 @@ class Ops {
 };
 
 void Ops::single_networks() {
-  size_t const first = made.size();
   auto const image = [](coords size) { return data(size, bytes); };
   add("RuvUza_Space", {image(blocks)}, {1, 8, 8, 2}, bytes);
   add("RuvUzaV_Attetion_Merge", {image(blocks), image({1, 1, 8, 32})}, {1, 8, 8, 16}, bytes);
@@ -269,7 +267,6 @@ void Ops::single_networks() {
   add("QSeg_Merge", {image({1, 24, 8, 32}), image({1, 24, 8, 32})}, {1, 32, 8, 32}, bytes);
   add("DLFL_maxpool", {image({1, 4, 4, 1024})}, {1, 1, 1, 1024}, bytes);
   add("DLFL_reshape", {image({1, 4, 4, 64})}, {1, 1, 1, 1024}, bytes);
-  for (size_t i = first; i < made.size(); ++i) made[i].layout = SoundOp::croutons;
 }
 
 }  // namespace

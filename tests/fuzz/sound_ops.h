@@ -16,7 +16,6 @@ struct SoundOp {
   char const* name;
   std::vector<Operand> operands;
   std::vector<OutputDef> outputs;
-  enum Layout { any, flat, croutons } layout = any;  // in which it takes its data
 };
 
 std::vector<SoundOp> const& sound_ops();

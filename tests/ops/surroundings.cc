@@ -31,11 +31,14 @@ TEST(Surroundings, LeaveSoundOpsRight) {
 
 TEST(Surroundings, LetNoWrongResultPass) {
   coords const image = {1, 9, 7, 37};
-  auto const wrong = [](Nodes const& in, coords c) { return in[0].at(c) + (c[2] == 6 && c[3] == 36); };
+  auto const wrong = [](Nodes const& in, coords c) {
+    return std::min(in[0].at(c), in[1].at(c)) + (c[2] == 6 && c[3] == 36);
+  };
   testing::TestPartResultArray failures;
   {
     testing::ScopedFakeTestPartResultReporter const reporter(&failures);
-    expect_right_everywhere({"Nop", {data(image, bytes)}, {{image, bytes, wrong}}});
+    expect_right_everywhere(
+        {"TKA_ElementWiseMinimum", {data(image, bytes), data(image, bytes)}, {{image, bytes, wrong}}});
   }
   EXPECT_EQ(failures.size(), std::size(everywhere));
 }

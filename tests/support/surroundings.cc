@@ -130,10 +130,17 @@ class Trial {
   }
 
   Node surrounded(Node const& x, coords size) {
-    bool const blocked = has_croutons(x.format);
+    auto const in_croutons = [&](bool wanted) {
+      return wanted && has_croutons(x.format) ? n_.pass("ForceFormat_Crouton", x) : x;
+    };
+    bool const is_first = next_input_ == 1;
     switch (place_) {
       case Place::croutons:
-        return blocked ? n_.pass("ForceFormat_Crouton", x) : x;
+        return in_croutons(true);
+      case Place::first_only:
+        return in_croutons(is_first);
+      case Place::all_others:
+        return in_croutons(!is_first);
       case Place::behind_pad:
         return n_.window(x, margin(size), {}, size, 0);
       case Place::behind_slice:
@@ -207,6 +214,8 @@ class Trial {
 std::string name_of(Place p) {
   static constexpr char const* names[] = {"alone",
                                           "with its data in croutons",
+                                          "with only the first of its data in croutons",
+                                          "with all but the first of its data in croutons",
                                           "behind a pad",
                                           "behind a slice",
                                           "with its data and results in fast memory",
@@ -218,7 +227,9 @@ std::string name_of(Place p) {
 }
 
 void expect_right_everywhere(OpCase const& c) {
+  bool const has_several = std::ranges::count(c.operands, Operand::data, &Operand::kind) > 1;
   for (Place const place : c.details.places) {
+    if (!has_several && (place == Place::first_only || place == Place::all_others)) continue;
     SCOPED_TRACE(c.op + " " + name_of(place));
     int const failures = failures_so_far();
     Trial trial(c, place);

@@ -30,6 +30,8 @@ namespace test {
 enum class Place {
   alone,          // between the graph's inputs and outputs
   croutons,       // its data come in croutons, where their type has them
+  first_only,     // ... or only the first of them do,
+  all_others,     // or all others. Both are left out where there is but one
   behind_pad,     // the first rows and columns of its data are padding
   behind_slice,   // its data are a part of something larger
   vtcm,           // its data come out of fast memory, and its results are wanted there
@@ -39,9 +41,10 @@ enum class Place {
   folded          // all its operands are constants
 };
 std::string name_of(Place);
-inline constexpr Place everywhere[] = {Place::alone,         Place::croutons, Place::behind_pad,
-                                       Place::behind_slice,  Place::vtcm,     Place::before_join,
-                                       Place::before_concat, Place::reshaped, Place::folded};
+inline constexpr Place everywhere[] = {Place::alone,      Place::croutons,    Place::first_only,
+                                       Place::all_others, Place::behind_pad,  Place::behind_slice,
+                                       Place::vtcm,       Place::before_join, Place::before_concat,
+                                       Place::reshaped,   Place::folded};
 
 struct Operand {
   enum Kind { data, constant, scalar, shape };
