@@ -3,6 +3,7 @@
 #include "include/op_unit.h"
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
+#include "internal_includes/flat_operands.h"
 
 namespace {
 
@@ -132,15 +133,11 @@ void gather_rules() {
   Tree const gather = Op("Gather", "In", "Axis", "Idx");
   rule(1000, Op("TKA_Gather", "In", "Idx", "Axis"), ALWAYS,
        Op("Gather", "In", gen_ConstArr_i32(CONST_INT("Axis", 0), 1), "Idx"));
-  rule(2006, gather, ALWAYS, Op("Gather_flat", through("ForceFormat_Flat", "In"), "Axis", "Idx"));
-  rule(2007, Op("Gather_flat", "In", "Axis", "Idx"), ALWAYS, gather);
+  reads_flat(2006, gather, {"In"});
   fixed_encoding({"TKA_Gather", "Gather"});
   requantize_behind(gather);
 
-  Tree const lookup = Op("Hashtable_lookup", "Wanted", "Keys", "Values");
-  Tree const flat = through("ForceFormat_Flat", "Values");
-  rule(2006, lookup, DTYPE("Values") == QUint8, Op("Hashtable_lookup.flat", "Wanted", "Keys", flat));
-  rule(2007, Op("Hashtable_lookup.flat", "Wanted", "Keys", "Values"), ALWAYS, lookup);
+  reads_flat(2006, Op("Hashtable_lookup", "Wanted", "Keys", "Values"), {"Values"}, DTYPE("Values") == QUint8);
 
   // Either the data or the indices come out of VTCM.
   VtcmForm form = {.op = gather, .data = {"In"}, .name = "Gather.tcm", .by = {"Gather"}, .operands = flats};

@@ -2,6 +2,7 @@
 #include "include/log.h"
 #include "include/op_unit.h"
 #include "include/rule_families.h"
+#include "internal_includes/flat_operands.h"
 
 using cls::Int32, cls::PlainFloat, cls::QuantUint8;
 using kernels::saturate;
@@ -52,6 +53,7 @@ int score_filter_impl(Entries& entries, Int32& counts, Int32& unfiltered, QuantU
       auto* const result = to.at.at<int32_t>({0, h, w, 0});
       if (!in_vtcm) {
         std::copy_n(row, depth, result);
+        *n.at.at<int32_t>({0, 0, h, w}) = 0;
         continue;
       }
       std::fill_n(result + depth, to.at.size[3] - depth, 0);
@@ -69,9 +71,10 @@ void nms_score_filter_ops() {
 namespace rules {
 
 void nms_score_filter_rules() {
+  Tree const filter = Op("ScoreFilter", "Scores", "Threshold");
+  reads_flat(2006, filter, {"Scores"});
   rule(4020, Op("ScoreFilter", Op(flats.out_of, "Scores"), "Threshold"),
-       fits_vtcm({{"Scores", flats}, {"Scores", flats, {}, QInt32}}),
-       Op("ScoreFilter", "Scores", "Threshold"));
+       fits_vtcm({{"Scores", flats}, {"Scores", flats, {}, QInt32}}), filter);
 }
 
 }  // namespace rules

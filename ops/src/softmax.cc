@@ -4,6 +4,7 @@
 #include "include/op_unit.h"
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
+#include "internal_includes/flat_operands.h"
 #include "internal_includes/lookup_table.h"
 #include "internal_includes/patches.h"
 #include "internal_includes/real_runs.h"
@@ -228,13 +229,10 @@ void softmax_rules() {
   // Codes are made of real numbers, which are made of codes on the vector unit.
   rule(2007, softmax, has_unsigned_codes("*"), Op("Quantize", encoded(Float32, 0, 1.0f, softmax)));
 
-  // All work on flat tensors, but for a few channels of halves. The other name keeps the rule from matching
-  // its own result.
+  // All work on flat tensors, but for a few channels of halves.
   Cond const few_halves = DTYPE("In") == Float16 && DIM("In", 3) <= 4 && DIM("In", 1) > 1 && DIM("In", 2) > 1;
   Cond const has_flat_form = DTYPE("In") != QInt16 && DTYPE("In") != QInt32 && DTYPE("In") != Int32;
-  rule(2008, softmax, !few_halves && has_flat_form,
-       Op("Softmax.tmp", through("ForceFormat_Flat", "In"), "Beta"));
-  rule(2009, Op("Softmax.tmp", "In", "Beta"), ALWAYS, softmax);
+  reads_flat(2008, softmax, {"In"}, !few_halves && has_flat_form);
 
   in_vtcm();
 

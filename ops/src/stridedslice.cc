@@ -4,6 +4,7 @@
 #include "include/op_unit.h"
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
+#include "internal_includes/flat_operands.h"
 
 // The extents of the output tell how many elements there are.
 template <class T>
@@ -226,9 +227,7 @@ void flat_and_in_vtcm() {
   Trees const ranges = list("Begin", "End", "Stride");
   fixed_encoding({"StridedSlice"});
   requantize_behind(slice);
-  rule(4000, slice, !has_type("In", {Int32, QInt32, QInt16}),
-       Op("StridedSlice.flat", through("ForceFormat_Flat", "In"), ranges));
-  rule(4001, Op("StridedSlice.flat", "In", ranges), ALWAYS, slice);
+  reads_flat(4000, slice, {"In"}, !has_type("In", {Int32, QInt32, QInt16}));
 
   Cond const halves = DTYPE("In") == Float16 && DTYPE("*") == Float16;
   VtcmForm const form = {.op = slice, .data = {"In"}, .operands = flats};

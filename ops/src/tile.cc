@@ -3,6 +3,7 @@
 #include "include/op_unit.h"
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
+#include "internal_includes/flat_operands.h"
 
 // Along an axis where the extents differ, the first element serves all.
 template <class T> int broadcast_impl(T& out, T const& in) {
@@ -77,8 +78,7 @@ void tile_rules() {
 
   Tree const thrice = Op("Tile_depth_thrice", "In");
   fixed_encoding({"Tile_depth_thrice"});
-  rule(2006, thrice, ALWAYS, Op("Tile_depth_thrice_flat", through("ForceFormat_Flat", "In")));
-  rule(2007, Op("Tile_depth_thrice_flat", "In"), ALWAYS, thrice);
+  reads_flat(2006, thrice, {"In"});
   split(2008, thrice, 0, 1, {"In"});
   split(2008, thrice, 1, 8, {"In"});
   requantize_behind(thrice);

@@ -1,6 +1,7 @@
 // Fixed-point products, detection, glimpses, and the ops that only help to debug a network.
 #include <cmath>
 
+#include "include/rule_families.h"
 #include "tests/support/ops.h"
 #include "tests/support/silence.h"
 #include "tests/support/surroundings.h"
@@ -99,6 +100,10 @@ TEST(ScoreFilter, PicksScoresInVtcm) {
   ASSERT_EQ(unfiltered_status, 0);
   expect_bits(t.result(*unfiltered), [&](coords c) { return bits_at(others, c); });
   EXPECT_EQ(bits_at(*unfiltered->get_input_output(2, false), {}), 1u);
+  Tensor const& none = *unfiltered->get_input_output(1, false);
+  std::memset(none.raw_data(), 0xFF, none.total_storage_bytes());
+  ASSERT_EQ(unfiltered->execute(), 0);
+  expect_bits(none, [](coords) { return 0u; });
 
   EXPECT_EQ(run(scores, -1, size).first, 255);
   EXPECT_EQ(run(scores, NAN, size).first, 255);
@@ -107,27 +112,30 @@ TEST(ScoreFilter, PicksScoresInVtcm) {
   EXPECT_EQ(run(t.make<cls::QuantUint8_TCM>({0, 2, 3, 150}), 1, size).first, 255);
 }
 
-TEST(ScoreFilter, FollowsItsScoresIntoVtcm) {
-  Client n;
-  uint32_t const in = n.input({1, 1, 4, 5}, DType::QUint8, {1, 0});
-  uint32_t const inside =
-      n.node("flat_from_vtcm", {n.node("flat_to_vtcm", {in}, {1, 1, 4, 5}, DType::QUint8, {1, 0})},
-             {1, 1, 4, 5}, DType::QUint8, {1, 0});
-  uint32_t const least = n.constant<float>(Client::def({1, 1, 1, 1}, DType::Float32), {100});
-  n.output(
-      n.nodes("ScoreFilter", {inside, least},
-              {Client::def({1, 1, 4, 5}, DType::QInt32, {1, 0}), Client::def({1, 1, 1, 4}, DType::Int32),
-               Client::def({1, 1, 1, 1}, DType::Int32), Client::def({1, 1, 1, 1}, DType::QUint8, {1, 0})}));
-  Bytes scores(20);
-  scores[7] = std::byte(200);
-  std::vector<Bytes> const got = n.run({scores});
-  int32_t entry, count, unfiltered;
-  std::memcpy(&entry, got[0].data() + 4 * 5, 4);
-  std::memcpy(&count, got[1].data() + 4 * 1, 4);
-  std::memcpy(&unfiltered, got[2].data(), 4);
-  EXPECT_EQ(entry, 2 << 8 | 200);
-  EXPECT_EQ(count, 1);
-  EXPECT_EQ(unfiltered, 0);
+// They follow each other into VTCM, where it chooses.
+TEST(ScoreFilter, TakesScoresInAnyLayout) {
+  coords const size = {1, 1, 4, 5};
+  constexpr kernels::encoding codes = {1, 0};
+  for (std::vector<char const*> const& ways : {std::vector<char const*>{},
+                                               {"ForceFormat_Crouton"},
+                                               {rules::flats.into, rules::flats.out_of},
+                                               {rules::croutons.into, rules::croutons.out_of}}) {
+    SCOPED_TRACE(testing::PrintToString(ways));
+    Client n;
+    uint32_t x = n.input(size, DType::QUint8, codes);
+    for (char const* const way : ways) x = n.node(way, {x}, size, DType::QUint8, codes);
+    uint32_t const least = n.constant<float>(Client::def({1, 1, 1, 1}, DType::Float32), {100});
+    n.output(
+        n.nodes("ScoreFilter", {x, least},
+                {Client::def(size, DType::QInt32, codes), Client::def({1, 1, 1, 4}, DType::Int32),
+                 Client::def({1, 1, 1, 1}, DType::Int32), Client::def({1, 1, 1, 1}, DType::QUint8, codes)}));
+    Bytes scores(20);
+    scores[7] = std::byte(200);
+    std::vector<Bytes> const got = n.run({scores});
+    EXPECT_EQ(record_of<int32_t>(got[0], 5), 2 << 8 | 200);
+    EXPECT_EQ(record_of<int32_t>(got[1], 1), 1);
+    EXPECT_EQ(record_of<int32_t>(got[2]), 0);
+  }
 }
 
 // ---- Proposals
