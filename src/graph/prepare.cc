@@ -8,6 +8,7 @@
 #include "include/graph.h"
 #include "include/log.h"
 #include "include/nndebug.h"
+#include "include/op_registry.h"
 #include "src/dump/dump.h"
 #include "src/graph/client_ops.h"
 #include "src/seq/initial_sequencer.h"
@@ -162,20 +163,39 @@ void Preparation::choose_vtcm_size() {
   if (options_.vtcm_mb == 0 || options_.vtcm_mb > hardware_mb) options_.vtcm_mb = hardware_mb;
 }
 
+// Whether no implementation of an op does without tall croutons of bytes. Nobody knows what packages make of
+// theirs.
+bool may_need_tall_croutons(pelk::string_tag_t op) {
+  std::optional<std::string> const package = pelk::package_of_op_name(op.view());
+  if (package != "k" && package != "") return true;
+  auto const is_tall = [](pelk::Slot const& s) {
+    return s.kind && s.kind->def && &s.kind->def->layout == &Ldefs::Crouton_8;
+  };
+  auto const rows = pelk::registered_ops(op);
+  return !rows.empty() && std::ranges::all_of(rows, [&](pelk::op_reg_parms const& row) {
+    return !row.signature || std::ranges::any_of(row.signature->slots, is_tall);
+  });
+}
+
 // Tall croutons hold 8 rows of 8 columns, wide ones 2 rows of 32. So where all images are long rows, as those
 // of sound are, tall ones would stay empty but for an eighth. Signed bytes have no others.
 void Preparation::choose_croutons() {
-  if (options_.disable_wide_croutons.has_value() || options_.disable_tall_croutons.has_value()) return;
+  auto& no_wide = options_.disable_wide_croutons;
+  auto& no_tall = options_.disable_tall_croutons;
+  if (no_tall.value_or(false)) no_wide = false;  // bytes need one of them
+  if (no_wide || no_tall) return;
   constexpr uint32_t rows_of_wide = 2, columns_of_tall = 8;
   bool has_long_rows = false;
   for (auto const& [id, entry] : graph_.opdefs) {
-    if (!entry.def || entry.def->has(opdef_flag_const) || entry.def->output.rank != 4) continue;
+    if (!entry.def || entry.def->has(opdef_flag_const)) continue;
     OutputDef const& image = entry.def->output;
-    if (image.max_sizes[1] > rows_of_wide || image.dtype == DType::QInt8) return;
-    has_long_rows |= image.dtype == DType::QUint8 && image.max_sizes[2] > columns_of_tall;
+    bool const is_image = image.rank == 4;
+    if (is_image && (image.max_sizes[1] > rows_of_wide || image.dtype == DType::QInt8)) return;
+    if (may_need_tall_croutons(entry.def->name)) return;
+    has_long_rows |= is_image && image.dtype == DType::QUint8 && image.max_sizes[2] > columns_of_tall;
   }
-  options_.disable_wide_croutons = !has_long_rows;
-  options_.disable_tall_croutons = has_long_rows;
+  no_wide = !has_long_rows;
+  no_tall = has_long_rows;
 }
 
 GraphStatus Preparation::preprocess_failed(GraphStatus status) {

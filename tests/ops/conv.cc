@@ -487,6 +487,8 @@ TEST(Convolutions, WithPreparedConstantsAreRightEverywhere) {
     half.out[3] = 16;
     expect_right_everywhere(fast("ConvLayer_fast_16", half, finer_bytes));
   }
+  expect_right_everywhere(
+      fast("ConvLayer_fast_16", {{1, 1, 70, 37}, {1, 3, 37, 32}, {1, 1, 68, 16}}, finer_bytes));
 }
 
 // An image of two joined ones, with three channels each, is gathered from both. Its padding may be any

@@ -1,6 +1,7 @@
 // Changes of layout, and moves to and from VTCM.
 #include <numeric>
 
+#include "include/op_package.h"
 #include "include/op_units.h"
 #include "include/rule_families.h"
 #include "tests/support/client.h"
@@ -162,24 +163,51 @@ TEST(LayoutsAndMoves, OpsThatHardlyFitIntoVtcmCanBePrepared) {
   }
 }
 
-// A client that names one option has chosen.
+// Takes tall croutons only, as an op of a package may.
+struct CountTall final : pelk::SimpleOpBase {
+  uint32_t num_inputs() const override { return 1; }
+  std::span<uint8_t const> output_codes() const override {
+    static constexpr uint8_t crouton[] = {22};
+    return crouton;
+  }
+  bool suits(pelk::OpIoPtrs const& io) const override {
+    return pelk::is_exactly<QUint8Crouton>(io.inputs[0]);
+  }
+  GraphStatus execute(std::span<Tensor const* const> in, std::span<TensorPtr const> out) const override {
+    return assign_repeated(*out[0], *in[0]);
+  }
+};
+
+// A client that names one option has chosen. Bytes need croutons of one kind, and some ops tall ones.
 TEST(LayoutsAndMoves, LongRowsGetWideCroutons) {
+  pelk::package_op<CountTall>("tall", "Count");
+  pelk::register_package_ops("tall");
   using Options = std::vector<std::pair<char const*, char const*>>;
   struct {
     coords size;
     Options options;
     bool wide;
-  } const cases[] = {{{1, 1, 100, 32}, {}, true},
-                     {{1, 3, 100, 32}, {}, false},
-                     {{1, 1, 100, 32}, {{"disable_tall_croutons", "0"}}, false},
-                     {{1, 1, 100, 32}, {{"disable_wide_croutons", "1"}}, false}};
-  for (auto const& [size, options, wide] : cases) {
+    std::vector<char const*> ops = {"Nop"};
+  } const cases[] = {
+      {{1, 1, 100, 32}, {}, true},
+      {{1, 3, 100, 32}, {}, false},
+      {{1, 1, 100, 32}, {{"disable_tall_croutons", "0"}}, false},
+      {{1, 1, 100, 32}, {{"disable_wide_croutons", "1"}}, false},
+      {{1, 3, 100, 32}, {{"disable_tall_croutons", "1"}}, true},
+      {{1, 3, 100, 32}, {{"disable_tall_croutons", "1"}, {"disable_wide_croutons", "1"}}, true},
+      {{1, 1, 100, 32}, {}, false, {to_croutons, "tall::Count"}},
+      {{1, 1, 100, 32}, {}, false, {to_croutons, "Color_Net_1"}}};
+  for (auto const& [size, options, wide, ops] : cases) {
+    SCOPED_TRACE(testing::PrintToString(ops) + testing::PrintToString(options));
     test::Client n(options);
-    n.output({n.node("Nop", {n.input(size, DType::QUint8)}, size, DType::QUint8)});
+    uint32_t x = n.input(size, DType::QUint8);
+    for (char const* const op : ops) x = n.node(op, {x}, size, DType::QUint8);
+    n.output({x});
     EXPECT_EQ(n.prepare(), 0);
     EXPECT_EQ(pelk::tensor_tall_crouton_disabled(n.graph()), wide);
     EXPECT_EQ(pelk::tensor_wide_crouton_disabled(n.graph()), !wide);
   }
+  pelk::remove_package_ops();
 }
 
 // A stored graph may pair any two tensors.
