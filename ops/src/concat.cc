@@ -160,7 +160,8 @@ void fewer_joins() {
                                  typed("In", Op("Tile_depth_thrice", "In")))));
 }
 
-// Where all inputs come out of VTCM and the join takes no more than half of it, they are joined there.
+// Where all inputs come out of VTCM and the join takes no more than half of it, they are joined there. A flat
+// one, which lies in one piece, takes no more than a third: what lives before and behind it has other sizes.
 void hoist_move_over_concat(int priority, Moves const& moves) {
   auto const from_vtcm = [move = pelk::make_opname(moves.out_of)](Context c, OpRef join) {
     OpDef const& op = c.opdef(join);
@@ -169,7 +170,8 @@ void hoist_move_over_concat(int priority, Moves const& moves) {
   };
   Tree const join = OpV("Concat", "Axis", "First");
   Tree const in_vtcm = OP_ITER(Op("Concat", "Axis"), "I", 1, N_INPUTS("*"), INPUT(INPUT("*", START("I")), 0));
-  Cond const fits = fits_vtcm({{"*", moves}}, 2) && (!moves.blocked || PRED(fits_beside_inputs, "*"));
+  Cond const fits =
+      moves.blocked ? fits_vtcm({{"*"}}, 2) && PRED(fits_beside_inputs, "*") : fits_vtcm({{"*", flats}}, 3);
   rule(priority, join,
        PRED(from_vtcm, "*") && fits && works({.op = join, .data = {"First"}, .operands = moves}),
        Op(moves.out_of, in_vtcm));

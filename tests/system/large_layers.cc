@@ -81,6 +81,19 @@ class Layers : public CheckedNetwork {
       return x.at({c[0], c[1] / 2, c[2] / 2, c[3]});
     });
   }
+  // Of windows without padding.
+  Node means(Node const& x, Taps const& v, Taps const& u) {
+    uint32_t const taps = v.size * u.size;
+    Node y = node("TKA_PoolAvg2d",
+                  {x.id, pair(v.size, u.size), pair(v.stride, u.stride), pads({1}, {1}), client.integer(0)},
+                  {x.size[0], v.count(x.size[1]), u.count(x.size[2]), x.size[3]}, x.format, [&](coords c) {
+                    float sum = 0;
+                    for (uint32_t tap = 0; tap < taps; ++tap) sum += element(x, v, u, c, tap, c[3]);
+                    return sum / float(taps);
+                  });
+    y.tolerance = x.tolerance + 1;
+    return y;
+  }
   Node without_first_row(Node const& x) {
     auto const [b, h, w, d] = x.size;
     uint32_t const ranges = list({1, 1, 4, 3}, {0, b, 1, 1, h, 1, 0, w, 1, 0, d, 1});
@@ -225,6 +238,10 @@ TEST(LargeLayersThreaded, FindRoom) {
                 [](Layers& n) {
                   return n.convolve(n.enlarge(n.image({2, 1, 107, 320}, bytes)), around(3), 112);
                 }},
+           Case{"means, joined behind bands that take much of the memory",
+                [](Layers& n) {
+                  return n.means(n.clamp(n.image({1, 32, 32, 768}, words)), {7, 2}, {7, 2});
+                }},
            Case{"slices that begin in the middle of a block",
                 [](Layers& n) {
                   return n.without_first_row(n.clamp(n.image({1, 20, 200, 256}, words)));
@@ -255,7 +272,9 @@ class RandomLayer {
     Node const x = before_it();
     uint32_t const rows = uint32_t(elements(x.size) / x.size[3]),
                    outputs = one_of({1u, 33u, 256u, 1000u, 2048u});
-    n_.expect_results({below(8) ? convolve(x) : n_.connect(x, std::min(outputs, most_elements / rows))});
+    n_.expect_results({below(8) == 0   ? n_.connect(x, std::min(outputs, most_elements / rows))
+                       : below(8) == 0 ? pool(x)
+                                       : convolve(x)});
   }
 
  private:
@@ -331,6 +350,14 @@ class RandomLayer {
            (pixels * outputs > most_elements || pixels * outputs * v.size * u.size * depth > 2e9))
       outputs /= 2;
     return n_.convolve(x, v, u, outputs, groups);
+  }
+
+  Node pool(Node const& x) {
+    auto const taps = [&](uint32_t extent) {
+      uint32_t const size = std::min(one_of({2u, 3u, 7u}), extent);
+      return Taps{size, one_of({1u, 2u, size})};
+    };
+    return n_.means(x, taps(x.size[1]), taps(x.size[2]));
   }
 
   std::minstd_rand random_;

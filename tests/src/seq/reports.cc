@@ -102,7 +102,7 @@ INSTANTIATE_TEST_SUITE_P(, RandomReports, testing::Range(1u, 33u));
 
 // All ops that come of a node are one group, until it is cut into pieces.
 TEST(SequencerReports, CallEachRunByANumberOfItsOwn) {
-  constexpr coords size = {1, 256, 64, 32};
+  constexpr coords size = {1, 160, 64, 32};
   test::Client n({{"vtcm_mb", "1"},
                   {"df_debug", "1"},
                   {"combined_df_stcut_flow", "0"},
