@@ -98,7 +98,7 @@ struct Scale8 {
       for (int i = 0; i < 4 * groups; ++i) of[i] = i % groups * 4 + i / groups;
       return of;
     }();
-    unrolled<(C + 1) / 2>([&](auto half) {
+    unrolled<(C + 1) / 2>([&](auto half) __attribute__((always_inline)) {
       constexpr int i = 2 * half, next = std::min(i + 1, C - 1);
       sums const codes = sums(pack_codes(scaled(i), scaled(next)));
       sums const pixels = __builtin_shuffle(codes, load<sums>(order.data()));
