@@ -289,7 +289,22 @@ void copy_whole_pairs(view const& out, view const& in) {
     merge_pairs(out, in, out_of_pair(0), out_of_pair(1));
 }
 
+// One element for all: whole pairs are words.
+bool fills_pairs(view const& out, view const& in) {
+  for (int i = 0; i < 4; ++i)
+    if (in.every[i] != 0 && in.size[i] != 1) return false;
+  return out.order == tall_16 && out.every == coords{1, 1, 1, 1} && (out.first[2] | out.size[2]) % 2 == 0;
+}
+void fill_pairs(view out, uint32_t element) {
+  out.order = tall_32;
+  out.first[2] /= 2;
+  out.size[2] /= 2;
+  void* pair = &(element |= element << 16);
+  copy_elements<uint32_t>(out, repeated(flat(&pair, 4, {1, 1, 1, 1}), out.size));
+}
+
 void copy_16(view const& out, view const& in) {
+  if (fills_pairs(out, in)) return fill_pairs(out, *in.at<uint16_t>({}));
   auto const whole_pixels = [](view const& v) {
     return v.every[3] == 1 && (paired(v) || v.order.step[3] == 1);
   };
