@@ -16,8 +16,8 @@ namespace {
 using codes = vec<uint8_t>;
 using sums = vec<int32_t>;
 
-constexpr uint32_t most_size = 8;                        // rows and columns of a filter
-constexpr uint32_t most_span = 32;                       // columns from its first to its last
+constexpr uint32_t most_rows = 8, most_columns = 62;     // of a filter
+constexpr uint32_t most_span = 96;                       // columns from its first to its last
 constexpr uint32_t band = 32;                            // output columns that share a line
 constexpr uint32_t together = registers / 8;             // output columns whose sums are kept together
 constexpr uint32_t rows_together = register_bytes / 32;  // output rows in a register
@@ -40,8 +40,8 @@ template <class V> V quarter_of(V const (&by_channel)[parts], uint32_t q) {
 // The filters of 32 channels.
 struct Filter {
   uint32_t rows, columns;
-  uint32_t y[most_size], x[most_size];  // input rows and columns under them, for the first output pixel
-  sums weights[2][most_size][4];        // for the first four rows and the others; columns; quarters
+  uint32_t y[most_rows], x[most_columns];  // input rows and columns under them, for the first output pixel
+  sums weights[2][most_columns][4];        // for the first four rows and the others; columns; quarters
 
   explicit Filter(Footprint const& f) : columns(1) {
     while (columns < f.count && f.taps[columns].y == f.taps[0].y) ++columns;
@@ -51,7 +51,7 @@ struct Filter {
     for (uint32_t i = 0; i < columns; ++i) x[i] = f.taps[i].x;
   }
   bool fits(Footprint const& f) const {
-    return rows <= most_size && columns <= most_size && f.taps[0].x - f.taps[columns - 1].x <= most_span;
+    return rows <= most_rows && columns <= most_columns && f.taps[0].x - f.taps[columns - 1].x <= most_span;
   }
 
   // Takes the diagonal out of the weights, which have so many groups of four input channels. Returns whether
@@ -59,7 +59,7 @@ struct Filter {
   bool read(int8_t const* chunk, uint32_t quads) {
     using words = diagonal_weights::words;
     diagonal_weights diagonal(chunk, quads);
-    words taps[most_size][parts];
+    words taps[most_columns][parts];
     for (uint32_t row = 0; row < rows; ++row) {
       for (uint32_t column = 0; column < columns; ++column) {
         words tap[parts];
