@@ -133,16 +133,22 @@ class Scale16 {
  public:
   sums start[2] = {};
 
-  Scale16(channel_scales const& group, uint32_t first, int64_t /* reach */) {
-    for (int half = 0; half < 2; ++half)
-      scale_[half] = long_scale(group, first + half * per_register<int32_t>);
+  Scale16(channel_scales const& group, uint32_t first, int64_t reach) {
+    auto const are_usual = [&](int more) {
+      more_ = more;
+      for (int half = 0; half < 2; ++half)
+        scale_[half] = long_scale(group, first + half * per_register<int32_t>, more);
+      return scale_[0].usual && scale_[1].usual;
+    };
+    int const room = std::countl_zero(uint64_t(2 * reach)) - 33;  // of joined sums, in 32 bits
+    if (!are_usual(0) && !(room > 0 && are_usual(std::min(room, 8)))) are_usual(0);
   }
 
   template <int C> [[gnu::always_inline]] void store(uint8_t* out, sums const (*sum)[2]) const {
     sums codes[C][2];
     unrolled<2 * C>([&](auto i) {
       constexpr int column = i / 2, half = i % 2;
-      codes[column][half] = (sum[2 * column][half] >> 8) + sum[2 * column + 1][half];
+      codes[column][half] = ((sum[2 * column][half] >> 8) + sum[2 * column + 1][half]) << more_;
     });
     if (scale_[0].usual && scale_[1].usual)
       store_pairs<C>(out, codes, [&](sums joined, int half) { return to_words(scale_[half](joined)); });
@@ -168,6 +174,7 @@ class Scale16 {
   }
 
   sum_scale scale_[2];
+  int more_;  // see long_scale
 };
 
 }  // namespace kernels
