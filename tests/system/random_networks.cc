@@ -58,6 +58,7 @@ class RandomNetwork {
       Result const x = below(4) ? made_.back() : made_[below(made_.size())];
       add(below(4) ? steps()[below(steps().size())] : &RandomNetwork::change_nothing, x);
     }
+    if (below(3) == 0) add(&RandomNetwork::cut_off, made_.back());
     std::vector<Node> outputs = {made_.back().node};
     while (below(3) == 0) outputs.push_back(made_[below(made_.size())].node);
     n_.expect_results(outputs);
@@ -960,6 +961,19 @@ class RandomNetwork {
     }
   }
 
+  // In an encoding that ends sooner. Only for a result of the network: no clamp says so, and what is cut off
+  // may come back behind it.
+  Maybe cut_off(Result const& x) {
+    Format f = x.node.format;
+    if (!is(x.node, {DType::QUint8, DType::QUInt16})) return {};
+    f.codes = {f.codes.scale / 4, f.codes.offset};
+    float const low = code_0(f), high = low + float(codes_of(f.type).most) * f.codes.scale;
+    Node y = n_.node(one_of({"Requantize", "TKA_Reshape"}), {x.node.id}, x.node.size, f,
+                     [&](coords c) { return std::clamp(x.node.at(c), low, high); });
+    y.tolerance = 1;
+    return Result{y, true};
+  }
+
   // What a fill of code 0 means: an op may write that, whatever the encoding.
   static float code_0(Format const& f) {
     return is_quantized(f.type) ? -float(f.codes.offset) * f.codes.scale : 0;
@@ -985,7 +999,7 @@ class RandomNetwork {
       values.push_back(outside.back() ? 0 : x.node.at(c));
     });
     Format const f = holding(x.node.format.type, values);
-    bool const by_code = below(2);
+    bool const by_code = below(2) && code_0(f) >= -8;
     for (size_t i = 0; i < values.size(); ++i)
       if (outside[i] && by_code) values[i] = code_0(f);
     uint32_t const no = n_.client.integer(0), fill = n_.client.integer(by_code ? 0 : 3);
@@ -1000,12 +1014,13 @@ class RandomNetwork {
   // Whole images that have keys.
   Maybe find(Result const& x) {
     if (!is(x.node, {DType::QUint8, DType::Float32, DType::Int32})) return {};
+    Format const f = holding(x.node.format.type, x.node.values);
     uint32_t const n = 1 + below(3), images = x.node.size[0];
     std::vector<float> keys, wanted;
     for (uint32_t i = 0; i < images; ++i) keys.push_back(float(3 * i));
-    for (uint32_t i = 0; i < n; ++i) wanted.push_back(float(below(3 * images)));
+    for (uint32_t i = 0; i < n; ++i)
+      wanted.push_back(code_0(f) >= -8 ? float(below(3 * images)) : keys[below(images)]);
     coords const size = {n, x.node.size[1], x.node.size[2], x.node.size[3]};
-    Format const f = holding(x.node.format.type, x.node.values);
     Format const flags = {DType::QUint8, {1, 0}};
     auto const is_there = [&](uint32_t i) { return uint32_t(wanted[i]) % 3 == 0; };
     auto const image = [&](coords c) {
