@@ -208,7 +208,14 @@ template <layout In> [[gnu::always_inline]] inline void store_codes(uint8_t* to,
   std::memcpy(to, &pixel, 32);
 }
 
-// Those of 16 bits are interleaved with their neighbours'.
+// Those of 16 bits are interleaved with their neighbours'. Two that share their words are written at once.
+[[gnu::always_inline]] inline void store_codes(crouton_pixel<tall_16> const& to, sums const (&left)[parts],
+                                               sums const (&right)[parts]) {
+  unrolled<parts>([&](auto p) {
+    store(reinterpret_cast<char*>(to.address()) + p * register_bytes, to_words(left[p]) | to_words(right[p])
+                                                                                              << 16);
+  });
+}
 [[gnu::always_inline]] inline void store_codes(crouton_pixel<tall_16> const& to, sums const (&codes)[parts]) {
   sums saturated[parts];
   unrolled<parts>([&](auto p) { saturated[p] = to_words(codes[p]); });
@@ -247,8 +254,12 @@ void convolve_band(view const& out, view const& in, dwconv_filter const f, slice
             [&](auto i) { sum[i / parts][i % parts] = filters.scale[i % parts](sum[i / parts][i % parts]); });
       }
       if constexpr (Out.bytes == 2) {
-        unrolled<tile>([&](auto k) {
+        bool const in_pairs = (out.first[2] + start[2] + x) % 2 == 0;
+        unrolled<tile / 2>([&](auto i) {
+          constexpr uint32_t k = 2 * i;
+          if (in_pairs && x + k + 1 < columns) return store_codes(to[x + k], sum[k], sum[k + 1]);
           if (x + k < columns) store_codes(to[x + k], sum[k]);
+          if (x + k + 1 < columns) store_codes(to[x + k + 1], sum[k + 1]);
         });
       } else {
         uint32_t const n = std::min(tile, columns - x);
