@@ -18,9 +18,9 @@ struct mantissa_shift {
   }
 
   float value() const {
-    int const exponent = 127 - 15 - shift;
-    if (exponent <= 0) return 0;
-    return float(mantissa) * std::bit_cast<float>(uint32_t(exponent < 255 ? exponent : 254) << 23);
+    int const exponent = 127 - 15 - shift;  // no branch, so that loops of this run on vectors
+    float const power = std::bit_cast<float>(uint32_t(exponent < 255 ? exponent : 254) << 23);
+    return exponent > 0 ? float(mantissa) * power : 0;
   }
   // As elements of tensors of unsigned codes.
   float mantissa_code() const { return float(uint16_t(mantissa)); }

@@ -290,19 +290,24 @@ template <class Op> class box_reduction {
     *out = total;
   }
 
-  // 32 of them at a time, as the channels of a pixel are elsewhere.
+  // 32 of them at a time, as the channels of a pixel are elsewhere. What is added up in the end has 32 bits
+  // at most, as sums of 64 take four times as long.
   static whole join_neighbours(uint8_t const* codes, uint32_t count) {
+    constexpr uint32_t most = most_in_part * 32;
     whole result = Op::none;
+    for (; count > most; codes += most, count -= most)
+      result = Op::add(result, whole(join_some(codes, most)));
+    return Op::add(result, whole(join_some(codes, count)));
+  }
+  static auto join_some(uint8_t const* codes, uint32_t count) {
+    std::conditional_t<sizeof(whole) == 1, whole, uint32_t> result = Op::none;
     uint32_t c = 0;
     if (count >= 4 * 32) {
-      wholes total = lanes::no_wholes();
-      while (c + 32 <= count) {
-        parts some = lanes::no_parts();
-        uint32_t const end = std::min(c + most_in_part * 32, count) - 31;
-        for (; c < end; c += 32) some = lanes::add(some, codes + c);
-        total = lanes::widen(total, some);
-      }
-      for (int i = 0; i < 32; ++i) result = Op::add(result, total[i]);
+      parts some = lanes::no_parts();
+      for (; c + 32 <= count; c += 32) some = lanes::add(some, codes + c);
+      typename Op::part each[32];
+      std::memcpy(each, &some, sizeof some);
+      for (auto const& of_lane : each) result = Op::add(result, of_lane);
     }
     for (; c < count; ++c) result = Op::add(result, Op::of(codes[c]));
     return result;
@@ -331,7 +336,35 @@ template <class Op> void reduce(view const& out, view const& in) {
 }  // namespace
 
 void reduce_sum(view const& out, view const& in) { reduce<sum_of<uint32_t>>(out, in); }
+
+// Pixels with so few channels that to reach one takes longer than to add it up: both moments are made at
+// once.
+static void moments_of_small_pixels(view const& sums, view const& squares, view const& in) {
+  auto const [B, H, W, D] = in.size;
+  for (uint32_t b = 0; b < B; ++b)
+    for (uint32_t h = 0; h < H; ++h) {
+      uint8_t const* pixel = in.at<uint8_t const>({b, h, 0, 0});
+      uint64_t *const sum = sums.at<uint64_t>({b, h, 0, 0}), *const square =
+                                                                 squares.at<uint64_t>({b, h, 0, 0});
+      for (uint32_t w = 0; w < W; ++w, pixel += in.order.step[2]) {
+        auto const codes = load_first<x32<uint8_t>>(pixel, D);
+        uint8_t channels[32];
+        std::memcpy(channels, &codes, sizeof codes);
+        int total = 0, of_squares = 0;
+        for (int const x : channels) total += x, of_squares += x * x;
+        sum[w] = uint64_t(total), square[w] = uint64_t(of_squares);
+      }
+    }
+}
+
 void reduce_moments(view const& sums, view const& squares, view const& in) {
+  auto const is_plain = [](view const& v) { return v.order.flat() && v.every == coords{1, 1, 1, 1}; };
+  auto const has_one_for_each_pixel = [&](view const& v) {
+    return is_plain(v) && v.order.step[2] == 1 && v.size == coords{in.size[0], in.size[1], in.size[2], 1};
+  };
+  if (is_plain(in) && in.size[3] <= 32 && !empty(in) && has_one_for_each_pixel(sums) &&
+      has_one_for_each_pixel(squares))
+    return moments_of_small_pixels(sums, squares, in);
   reduce<sum_of<uint64_t>>(sums, in);
   reduce<squares_of>(squares, in);
 }

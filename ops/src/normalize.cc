@@ -47,7 +47,8 @@ int precalc_for_norm(QuantUint16& t_mantissa, QuantUint16& t_shift, QuantUint16&
     betas.read(at, run, t);
     for (uint32_t i = 0; i < run[2] * run[3]; ++i) {
       double const sum = double(sums[i]), spread = count * double(squares[i]) - sum * sum;
-      a[i] = spread > 0 && spread >= double(least) ? a[i] * float(count / std::sqrt(spread)) : 0.0f;
+      float const factor = a[i] * float(count / std::sqrt(spread));
+      a[i] = (spread > 0) & (spread >= double(least)) ? factor : 0.0f;
       t[i] = float(sum / count) * a[i] - t[i];
     }
     terms.write(at, run, t);
@@ -73,7 +74,7 @@ int quant_norm_impl(T& out, T const& in, QuantUint16 const& t_mantissa, QuantUin
     return encoding.encode<uint8_t>(float(x) * a - t);
   };
   auto const [images, rows, columns, depth] = view_of(in).size;
-  bool const of_pixels = groups == coords{images, rows, columns, 1} && depth >= 32;
+  bool const of_pixels = groups == coords{images, rows, columns, 1};
   each_run(groups, [&](coords at, coords run) {
     float a[run_length], t[run_length];
     void *const of_factors = a, *const of_terms = t;
@@ -84,8 +85,23 @@ int quant_norm_impl(T& out, T const& in, QuantUint16 const& t_mantissa, QuantUin
                   kernels::flat(&of_terms, 4, run));
     uint8_t const* x = codes.at.at<uint8_t const>(at);
     uint8_t* y = results.at.at<uint8_t>(at);
-    for (uint32_t i = 0; i < run[2]; ++i, x += depth, y += depth)
-      kernels::run([=, a = a[i], t = t[i]](uint8_t code) { return normalize(code, a, t); }, depth, y, x);
+    constexpr uint32_t many = 32;
+    if (depth >= many) {
+      for (uint32_t i = 0; i < run[2]; ++i, x += depth, y += depth)
+        kernels::run([=, a = a[i], t = t[i]](uint8_t code) { return normalize(code, a, t); }, depth, y, x);
+      return;
+    }
+    // Small pixels, many at once: each of their codes gets a factor and a term.
+    for (uint32_t first = 0, n; first < run[2]; first += n) {
+      float factor[run_length], term[run_length];
+      n = std::min(run[2] - first, run_length / many);
+      for (uint32_t i = 0; i < n; ++i) {
+        std::fill_n(factor + i * depth, many, a[first + i]);  // the next one covers what is too much
+        std::fill_n(term + i * depth, many, t[first + i]);
+      }
+      kernels::run(normalize, n * depth, y, x, factor, term);
+      x += n * depth, y += n * depth;
+    }
   });
   return 0;
 }

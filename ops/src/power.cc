@@ -5,17 +5,20 @@
 #include "internal_includes/lookup_table.h"
 #include "internal_includes/real_op.h"
 
-// (x * scale + shift) ^ exponent
-struct Raised {
-  kernels::to_the_power exponent;
-  float scale, shift;
-  [[gnu::always_inline]] float operator()(float x) const { return exponent(x * scale + shift); }
-};
+namespace {
 
-static std::optional<float> only_number(Tensor const& t) {
+std::optional<float> only_number(Tensor const& t) {
   if (view_of(t).size != coords{1, 1, 1, 1}) return std::nullopt;
   return value(t);
 }
+
+struct ScaledPower {
+  kernels::to_the_power power;
+  float scale, shift;
+  [[gnu::always_inline]] float operator()(float x) const { return power(x * scale + shift); }
+};
+
+}  // namespace
 
 // Parameters are repeated, and so is the base where they are larger.
 static int power(Tensor& out, Tensor const& in, Tensor const& exponent, Tensor const& scale,
@@ -26,8 +29,11 @@ static int power(Tensor& out, Tensor const& in, Tensor const& exponent, Tensor c
     return in_real_numbers(
         out, [](float x, float scale, float shift) { return x * scale + shift; }, in, scale, shift);
   if (factor && summand) {
-    if (e && std::isfinite(*e) && *e != 0)
-      return in_real_numbers(out, Raised{kernels::to_the_power(*e), *factor, *summand}, in);
+    if (e && std::isfinite(*e) && *e != 0) {
+      kernels::to_the_power const power(*e);
+      return *factor == 1 && *summand == 0 ? in_real_numbers(out, power, in)
+                                           : in_real_numbers(out, ScaledPower{power, *factor, *summand}, in);
+    }
     float const base = only_number(in).value_or(0) * *factor + *summand;
     if (only_number(in) && base > 0 && base < INFINITY && base != 1)
       return in_real_numbers(out, kernels::powers_of(base), exponent);
