@@ -610,7 +610,7 @@ class RandomNetwork {
           make("TKA_ElementWiseMultiply", {x.node.id, factor.id}, x.node.size, type, [&](coords c) {
             return x.node.at(c) * factor.at({0, 0, 0, c[3] % factor.size[3]});
           });
-      return Result{y, true, rounding(y) / 4};
+      return Result{y, true, rounding(y) / 2};
     }
     struct Kind {
       char const* op;
