@@ -10,15 +10,16 @@
 
 namespace pelk {
 
+// Tells where not everything could be written.
 struct CloseFile {
-  void operator()(FILE* f) const {
-    if (f == stdout)
-      std::fflush(f);
-    else
-      std::fclose(f);
-  }
+  std::string name;
+  void operator()(FILE*) const;
 };
 using File = std::unique_ptr<FILE, CloseFile>;
+// Nothing where it can't be opened.
+inline File open_file(std::string const& path, char const* mode = "w") {
+  return File(std::fopen(path.c_str(), mode), {path});
+}
 // Nothing for an empty name or a file that can't be opened, which is reported; "--" is the standard output.
 File open_dump(std::string const& name);
 

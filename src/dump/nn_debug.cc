@@ -7,6 +7,7 @@
 #include "include/nndebug.h"
 #include "include/tensor_access.h"
 #include "src/dump/dump.h"
+#include "src/graph/client_ops.h"
 #include "src/transfers/background_ops.h"
 
 // ---- Graphs
@@ -66,7 +67,7 @@ void NnDebugDumper::nndebug_capture_phase(IdMap<OpDefPtr> const& opdefs) {
 }
 
 int NnDebugDumper::nndebug_save_all_graphs(Graph& graph) {
-  pelk::File const file(std::fopen(graphs_file, "wb"));
+  pelk::File const file = pelk::open_file(graphs_file, "wb");
   if (!file) {
     log_line("tarsine/src/nn_debug:433:save_all_graphs failed open/create file %s", graphs_file);
     return -1;
@@ -127,7 +128,7 @@ KnownClass const known_classes[] = {
     {kind<cls::SWeights_TCM>, "SWeightsTensor_TCM", false}};
 
 pelk::File create(std::string const& path) {
-  pelk::File file(std::fopen(path.c_str(), "wb"));
+  pelk::File file = pelk::open_file(path, "wb");
   if (!file) log_line("tarsine/src/nn_debug:38:create file failed for %s ret %d", path.c_str(), -1);
   return file;
 }
@@ -211,7 +212,7 @@ static void dump_output(std::string const& directory, Op const& op, uint32_t ind
   auto const open = [&](char const* kind, char const* type) {
     char name[64];
     std::snprintf(name, sizeof name, "/%s_%016" PRIx64 "_%02u.%s", kind, op.id(), index, type);
-    return pelk::File(std::fopen((directory + name).c_str(), "w"));
+    return pelk::open_file(directory + name);
   };
   pelk::File const about = open("meta", "py");
   pelk::File const data = about ? open("data", "raw") : pelk::File();
@@ -223,8 +224,10 @@ static void dump_output(std::string const& directory, Op const& op, uint32_t ind
     return v.block(v.find(c).block) != pelk::absent_block;
   };
   coords const size = {t.dim(0), t.dim(1), t.dim(2), t.dim(3)};
-  std::fprintf(about.get(), "{\t'id':0x%016" PRIx64 ", 'out_idx':%u,\n\t'dims':[%u,%u,%u,%u],\n}\n", op.id(),
+  std::fprintf(about.get(), "{\t'id':0x%016" PRIx64 ", 'out_idx':%u,\n\t'dims':[%u,%u,%u,%u],\n", op.id(),
                index, size[0], size[1], size[2], size[3]);
+  std::fprintf(about.get(), "\t'op':'%s', 'for':'%s',\n}\n", pelk::escaped(pelk::op_name(op)).c_str(),
+               pelk::escaped(pelk::client_name(op.graph(), {op.id()})).c_str());
   kernels::each_coords(size, [&](coords c) {
     float const x = !in_blocks || is_there(c) ? t.interface()->read_float(t.element_addr(c.data())) : 0;
     std::fwrite(&x, sizeof x, 1, data.get());

@@ -39,8 +39,7 @@ uint32_t extent_of(Tensor const& t, uint32_t i) { return t.rank() == 0 || i < t.
 
 }  // namespace
 
-PythonDump::PythonDump(Graph const& g, std::string const& file)
-    : graph_(g), out_(file.empty() ? nullptr : std::fopen(file.c_str(), "w")) {}
+PythonDump::PythonDump(Graph const& g, std::string const& file) : graph_(g), out_(open_dump(file)) {}
 
 // ---- Definitions
 

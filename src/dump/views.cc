@@ -5,11 +5,18 @@
 
 namespace pelk {
 
+void CloseFile::operator()(FILE* f) const {
+  bool const failed = std::ferror(f);
+  errno = EIO;  // where an earlier part is missing, but not the last one
+  if ((f == stdout ? std::fflush(f) : std::fclose(f)) || failed)
+    std::perror((name + " is incomplete").c_str());
+}
+
 File open_dump(std::string const& name) {
   if (name.empty()) return {};
-  FILE* const f = name == "--" ? stdout : std::fopen(name.c_str(), "w");
-  if (!f) std::perror(name.c_str());
-  return File(f);
+  File file = name == "--" ? File(stdout, {"the dump"}) : open_file(name);
+  if (!file) std::perror(name.c_str());
+  return file;
 }
 
 std::string escaped(std::string_view name) {

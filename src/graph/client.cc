@@ -163,6 +163,8 @@ GraphStatus Graph::do_append_const_node(uint32_t node, OutputDef const& d, void 
     log_line("tarsine/src/graph:1329:const node %X has improper OutputDef", node);
     return status::bad_description;
   }
+  if (size_t const takes = def->const_data_len(); takes && bytes > takes)
+    log_line("node %u: constant with %zu bytes, takes %zu", node, bytes, takes);
   if (aliases.contains(node)) {
     log_line("tarsine/src/graph:1337:id %llx already in graph", node + 0ull);
     return status::bad_id;

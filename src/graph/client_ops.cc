@@ -12,6 +12,7 @@
 #include "include/log.h"
 #include "include/op_registry.h"
 #include "include/optimize.h"
+#include "include/rule_shapes.h"
 #include "src/optimize/passes.h"
 
 namespace pelk {
@@ -123,6 +124,10 @@ class ClientNode {
     std::copy_n(d.dims().end() - n, n, e.end() - n);
     return e;
   }
+  Operand const& operand(size_t input) const {
+    size_t const repeated = operands_[0].repeated ? std::min(input, inputs() - operands_.size()) : 0;
+    return operands_[std::min(input - repeated, operands_.size() - 1)];
+  }
   size_t place(std::string_view operand) const {
     size_t i = 0;
     while (operands_[i].name != operand) ++i;
@@ -131,6 +136,7 @@ class ClientNode {
   }
 
   void check_types(std::string_view letters);
+  void check_steps(bool moves_codes);
   bool check_numbers(Operand const&);
 
   constraint_lib::Constraint const& c_;
@@ -323,6 +329,7 @@ void transposed(Node& n) {
 // ---- The ops
 
 constexpr char const bytes[] = "8", codes[] = "8, 16", any[] = "";
+constexpr bool moves_codes = true;
 
 // clang-format off
 constexpr ClientOp ops[] = {
@@ -361,19 +368,19 @@ constexpr ClientOp ops[] = {
     {"TKA_Lrn", "x, alpha f1, beta f1, bias f1, radius i1, mode i1", any, as_x},
 
     // Shapes
-    {"TKA_Reshape TKA_Squeeze", "x", any, reshaped},
-    {"TKA_ExpandDims", "x, axis", any, reshaped},
-    {"TKA_Concat", "x …, axis i1", any, joined},
-    {"TKA_Pack", "x …, axis i1", any},
-    {"TKA_Split", "x, axis i1, starts iN", any},
-    {"TKA_StridedSlice", "x, ranges, [masks i1 …]", any},
-    {"TKA_Crop", "x, ranges", any},
+    {"TKA_Reshape TKA_Squeeze", "x", any, reshaped, moves_codes},
+    {"TKA_ExpandDims", "x, axis", any, reshaped, moves_codes},
+    {"TKA_Concat", "x …, axis i1", any, joined, moves_codes},
+    {"TKA_Pack", "x …, axis i1", any, nullptr, moves_codes},
+    {"TKA_Split", "x, axis i1, starts iN", any, nullptr, moves_codes},
+    {"TKA_StridedSlice", "x, ranges, [masks i1 …]", any, nullptr, moves_codes},
+    {"TKA_Crop", "x, ranges", any, nullptr, moves_codes},
     {"TKA_Pad", "x, scheme i1, amounts i2, value f1", any, padded},
-    {"TKA_Tile", "x, multiples iN", any, tiled},
-    {"TKA_Gather", "x, indices, axis i1", bytes, gathered},
-    {"Transpose", "x, order i4", any, transposed},
-    {"TKA_DepthToSpace TKA_SpaceToDepth", "x, block i1", any, reshaped},
-    {"TKA_BatchToSpace TKA_SpaceToBatch", "x, block i1, pad", any},
+    {"TKA_Tile", "x, multiples iN", any, tiled, moves_codes},
+    {"TKA_Gather", "x, indices, axis i1", bytes, gathered, moves_codes},
+    {"Transpose", "x, order i4", any, transposed, moves_codes},
+    {"TKA_DepthToSpace TKA_SpaceToDepth", "x, block i1", any, reshaped, moves_codes},
+    {"TKA_BatchToSpace TKA_SpaceToBatch", "x, block i1, pad", any, nullptr, moves_codes},
 
     // Encodings
     {"TKA_Quantize TKA_Dequantize Requantize Cast", "x", any, as_x},
@@ -424,7 +431,11 @@ ClientNode::ClientNode(constraint_lib::Constraint const& c, OpDef const& def, Cl
     refuse("%zu operands, takes %zu: %s", inputs(), needed, op.operands.data());
   if (uint32_t const rank = misfit.empty() ? c.outdef(def.inputs[0]).rank : 0; rank != 0 && rank != 4)
     refuse("%s has %u extents, not 4", operands_[0].name.c_str(), rank);
+  constexpr int64_t most_elements = UINT32_MAX;  // of any tensor
+  if (int64_t const n = def_.has_output() ? elements(output()) : 0; n > most_elements)
+    refuse("the output has %lld elements, at most %lld", n + 0ll, most_elements + 0ll);
   if (misfit.empty()) check_types(op.types);
+  if (misfit.empty()) check_steps(op.moves_codes);
   bool known = misfit.empty() && def_.has_output() && def_.output.dtype != Multi;
   for (Operand const& x : operands_)
     if (misfit.empty() && x.numbers && has(x.name)) known &= check_numbers(x);
@@ -441,6 +452,27 @@ void ClientNode::check_types(std::string_view letters) {
     taken += (taken.empty() ? "" : " or ") + std::string(DType_name(type));
   }
   refuse("%s is %s, not %s", operands_[0].name.c_str(), DType_name(given), taken.c_str());
+}
+
+// Without a step, all codes mean 0. That doesn't matter where codes are only moved, nor where an operand's
+// numbers aren't read.
+void ClientNode::check_steps(bool moves_codes) {
+  std::vector<std::pair<std::string, OutputDef const*>> tensors;
+  for (size_t i = 0; i < inputs(); ++i) {
+    Operand const& x = operand(i);
+    bool const is_read = x.numbers || (x.name != "stride" && x.name != "axis" && x.name != "table");
+    bool const are_many = x.name.ends_with('s') && x.name != "bias";
+    if (is_read) tensors.emplace_back(x.name + (are_many ? " have" : " has"), &c_.outdef(def_.inputs[i]));
+  }
+  if (def_.output.dtype != Multi) tensors.emplace_back("the output has", &def_.output);
+  if (def_.output.dtype == Multi)
+    for (uint64_t const id : c_.graph.opdefs.at(def_.id.id).consumers)
+      tensors.emplace_back("an output has", &c_.outdef({id}));
+  std::erase_if(tensors, [](auto const& t) { return !is_quantized(t.second->dtype); });
+  auto const is_like_x = [&](auto const& t) { return rules::same_encoding(*t.second, *tensors[0].second); };
+  if (moves_codes && std::ranges::all_of(tensors, is_like_x)) return;
+  for (auto const& [has, def] : tensors)
+    if (!(def->stepsize > 0)) refuse("%s no step", has.c_str());
 }
 
 // Whether the numbers are known: another node may have to make them.
@@ -480,6 +512,14 @@ std::string client_name(Graph const& g, OpRef made) {
   auto const op = g.client_ops.find(node);
   std::string const name = "node " + std::to_string(node);
   return op == g.client_ops.end() ? name : name + " (" + std::string(without_package(op->second)) + ")";
+}
+
+std::string op_name(Op const& op) {
+  if (OpDef const* const def = op.graph().find({op.id()})) return std::string(without_package(def->name));
+  for (string_tag_t const name : registered_op_names())
+    for (op_reg_parms const& form : registered_ops(name))
+      if (*form.type == op.get_type_extended()) return std::string(without_package(name));
+  return "an op";
 }
 
 void tell_of_missing_op(Graph const& g, OpDef const& def) {

@@ -14,6 +14,7 @@ struct ClientOp {
   std::string_view operands;            // in order: see client_ops.cc
   std::string_view types;               // that x may have, where it may not have any
   void (*fits)(ClientNode&) = nullptr;  // what the extents must agree in
+  bool moves_codes = false;             // and does nothing else, where all have one encoding
 };
 std::span<ClientOp const> client_ops();
 
@@ -24,6 +25,9 @@ OpRef find_misfit(Graph&);
 
 // The client's node that a node was made for, as messages name it: "node 8 (TKA_Conv2d)".
 std::string client_name(Graph const&, OpRef);
+
+// The name of an op that was made for it: "ConvLayer.opt", or "an op" where nobody knows one.
+std::string op_name(Op const&);
 
 // Prints a line for a definition that no op can be made of, or that its op refuses: "node 8 (TKA_Crop): no
 // Reshape(Float32 [1,4,8,4]) -> Float32 [1,6,8,4]".

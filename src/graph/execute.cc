@@ -1,5 +1,7 @@
 // Running a prepared graph: a walk through its executable list, which lets others have the fast memory when
 // they ask for it, and then goes on.
+#include <unistd.h>
+
 #include <mutex>
 #include <optional>
 
@@ -7,8 +9,8 @@
 #include "include/graph.h"
 #include "include/log.h"
 #include "include/nndebug.h"
-#include "include/op_registry.h"
 #include "src/graph/client_ops.h"
+#include "src/transfers/background_ops.h"
 
 nn_mutex& pelk::execution_mutex() {
   static nn_mutex one;
@@ -59,13 +61,18 @@ size_t bind(Tensor* tensor, tarsine_nn_tensordef const& buffer) {
   return need;
 }
 
-// By the names of the client's node and of the op, which only the registry knows.
-void report_failure(Graph const& g, Op const& op, GraphStatus status) try {
-  std::string name = "its op";
-  for (pelk::string_tag_t const known : pelk::registered_op_names())
-    for (pelk::op_reg_parms const& form : pelk::registered_ops(known))
-      if (*form.type == op.get_type_extended()) name = pelk::without_package(known);
-  log_line("%s: %s fails with %d", pelk::client_name(g, {op.id()}).c_str(), name.c_str(), code_of(status));
+// The op that a step has run, or waited for.
+Op const& that_failed(Op const& step, GraphStatus status) {
+  for (TensorBundle const* const work : pelk::awaited_by(step))
+    if (work->returned.result == status) return work->worker();
+  auto const* const start = dynamic_cast<pelk::StartOp const*>(&step);
+  return start ? start->bundle().worker() : step;
+}
+
+void report_failure(Graph const& g, Op const& step, GraphStatus status) try {
+  Op const& op = that_failed(step, status);
+  log_line("%s: %s fails with %d", pelk::client_name(g, {op.id()}).c_str(), pelk::op_name(op).c_str(),
+           code_of(status));
 } catch (std::bad_alloc const&) {}  // the status tells too, and the next run may find memory
 
 }  // namespace
@@ -124,6 +131,8 @@ GraphStatus Graph::Execution::run() {
     log_line("tarsine/src/graph:3446:No ops to execute?");
     return status::nothing_to_run;
   }
+  if (std::string const& to = graph_.options.op_debug_dumpdir; graph_.options.op_debug && !to.empty())
+    if (access(to.c_str(), W_OK)) std::perror(to.c_str());  // once, not for every file
   if (graph_.options.nn_debug_graphs && !graph_.dumper) graph_.dumper = std::make_unique<NnDebugDumper>();
 
   TimePoint const acquired;

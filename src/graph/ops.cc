@@ -5,6 +5,7 @@
 #include "include/graph.h"
 #include "include/log.h"
 #include "include/op_registry.h"
+#include "src/graph/client_ops.h"
 
 static GraphStatus not_found(OpRef id) {
   log_line("tarsine/src/graph:218:Oops, op %llx not found\n", id.id + 0ull);
@@ -60,6 +61,14 @@ OpPtr make_behind_conversions(OpDef const& def, pelk::OpIoPtrs& io) {
 
 }  // namespace
 
+// Runs `make` for a client's node, which it is told of where that throws.
+template <class F> static auto named(Graph const& g, OpRef node, F make) try {
+  return make();
+} catch (std::exception const& e) {
+  log_line("%s: %s", pelk::client_name(g, node).c_str(), e.what());
+  throw;
+}
+
 // Of a definition whose inputs all have theirs.
 static GraphStatus make_op(Graph& g, OpDef const& def, bool to_keep) {
   pelk::OpIoPtrs io(g, def);
@@ -100,7 +109,8 @@ GraphStatus Graph::prepare_op(OpRef id, bool to_keep, Failures* failures) {
   while (!path.empty()) {
     auto& [def, next_input] = path.back();
     if (next_input == def->inputs.size()) {
-      if (GraphStatus const status = make_op(*this, *def, to_keep); failed(status)) return give_up(status);
+      auto const make = [&, of = def] { return make_op(*this, *of, to_keep); };
+      if (GraphStatus const status = named(*this, def->id, make); failed(status)) return give_up(status);
       path.pop_back();
       continue;
     }
@@ -117,18 +127,18 @@ GraphStatus Graph::prepare_op(OpRef id, bool to_keep, Failures* failures) {
 }
 
 GraphStatus Graph::allocate_io_tensors() {
-  auto const make = [this](std::vector<TensorPtr>& to, OutputDef const& d) {
-    to.push_back(pelk::tensor_generator_lookup<Tensor>::make(d, *this));
+  auto const make = [this](std::vector<TensorPtr>& to, OpRef node, OutputDef const& d) {
+    named(*this, node, [&] { to.push_back(pelk::tensor_generator_lookup<Tensor>::make(d, *this)); });
   };
   if (OpDef const* const in = find(input_node)) {
     std::vector<OutNode> outputs;
     if (GraphStatus const status = collect_multi_outputdef(*in, outputs)) return status;
-    for (OutNode const& o : outputs) make(input_tensors, *o.def);
+    for (OutNode const& o : outputs) make(input_tensors, o.id, *o.def);
   } else {
     input_node = {};
   }
   if (OpDef const* const out = find(output_node)) {
-    for (OpRef const i : out->inputs) make(output_tensors, find(i)->output);
+    for (OpRef const i : out->inputs) make(output_tensors, i, find(i)->output);
   } else {
     output_node = {};
   }

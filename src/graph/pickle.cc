@@ -144,7 +144,22 @@ Graph::Graph(uint32_t id, pelk::Deserializer& d, bool is_prepared) : Graph(id) {
   }
 }
 
+// Tells what is wrong with a file as a whole, as far as its two ends show. What is found inside says little
+// to somebody who has passed the wrong one.
+static void check_ends(pelk::Deserializer d) {
+  std::span const all(static_cast<std::byte const*>(d.skip(0, false)), d.remaining());
+  constexpr size_t least_bytes = 12, most_of_version = 64, megabyte = 1 << 20;
+  uint64_t const need = all.size() < least_bytes ? 0 : d.deserialize_uint64();
+  if (need == 0 || need % megabyte != 0 || d.simple_deserialize() > most_of_version)
+    return log_line("not a stored network");
+  uint32_t word = 0;  // behind the last one, a buffer may be larger
+  for (size_t at = all.size() / 4 * 4; at > 0 && word != end_word; at -= 4)
+    std::memcpy(&word, &all[at - 4], 4);
+  if (word != end_word) log_line("a stored network that was cut short");
+}
+
 void Graph::create_optimized_graph(pelk::Deserializer& d) {
+  check_ends(d);
   uint64_t const hardware = nn_os_vtcm_get_hardware_size(), need = d.deserialize_uint64();
   if (need > hardware) {
     log_line("tarsine/src/graph:5512:Deserialize VTCM check failed. Hardware size %zd, pickle needs %zd\n",

@@ -20,7 +20,7 @@ constexpr uint64_t most_bytes = (uint64_t(1) << 32) - (1 << 16);
 
 // The storage that a shape describes must exist for the layout, and hold all elements. An extent of 0 excuses
 // none of the others: loops run over them, and steps are their products.
-void check(LayoutDef const& layout, Shape<4> const& s) {
+bool is_sound(LayoutDef const& layout, Shape<4> const& s) {
   std::array<uint32_t, 4> at_least_one = s.max_dims;
   std::ranges::replace(at_least_one, 0u, 1u);
   bool sound = product(at_least_one) <= most_bytes / layout.order.bytes;
@@ -28,7 +28,7 @@ void check(LayoutDef const& layout, Shape<4> const& s) {
     uint64_t const end = uint64_t(s.dims[i]) + (layout.front_padding ? s.pad[i] : 0);
     sound &= end <= s.max_dims[i] && s.max_dims[i] % layout.extent(i) == 0;
   }
-  if (!sound) throw std::runtime_error("bad tensor shape");
+  return sound;
 }
 
 }  // namespace
@@ -42,7 +42,8 @@ void LayoutTensor::take_shape(std::array<uint32_t, 4> const& dims, std::array<ui
     uint64_t const end = (uint64_t(dims[i]) + (def_.layout.front_padding ? s.pad[i] : 0) + last) & ~last;
     s.max_dims[i] = uint32_t(std::min<uint64_t>(end, UINT32_MAX));
   }
-  check(def_.layout, s);
+  if (!is_sound(def_.layout, s))
+    throw std::runtime_error("a tensor takes " + std::to_string(most_bytes) + " bytes at most");
   shape_ = Shape<4>::canonical_shape(graph_, s);
 }
 
@@ -63,7 +64,7 @@ LayoutTensor::LayoutTensor(TensorDef const& def, pelk::Deserializer& d)
       graph_(*d.graph),
       interface_(pelk::read_interface(d, def.dtype)),
       shape_(Shape<4>::deserialize(d)) {
-  check(def.layout, *shape_);
+  if (!is_sound(def.layout, *shape_)) throw std::runtime_error("bad tensor shape");
   constexpr size_t blocks_per_word = 255;  // at most
   if (blocktab_len() / blocks_per_word > d.remaining() / 4) throw std::runtime_error("bad tensor shape");
   make_table();

@@ -323,7 +323,8 @@ TEST_F(Dumps, OpOutputs) {
   t.graph.options.op_debug_dumpdir = directory;
   EXPECT_EQ(nndebug_dump_op_outputs(op.get(), &t.graph), 0);
   EXPECT_EQ(text("meta_0000000000000001_01.py"),
-            "{\t'id':0x0000000000000001, 'out_idx':1,\n\t'dims':[1,2,3,4],\n}\n");
+            "{\t'id':0x0000000000000001, 'out_idx':1,\n\t'dims':[1,2,3,4],\n"
+            "\t'op':'ToySort', 'for':'node 1',\n}\n");
   std::string const data = text("data_0000000000000001_01.raw");
   ASSERT_EQ(data.size(), 24 * sizeof(float));
   kernels::each_coords({1, 2, 3, 4}, [&, i = 0](coords c) mutable {
@@ -349,6 +350,30 @@ TEST_F(Dumps, OpOutputsFromTheBackground) {
             std::string(reinterpret_cast<char const*>(expected), sizeof expected));
   for (auto const& entry : std::filesystem::directory_iterator(directory))
     EXPECT_GT(entry.file_size(), 0u) << entry.path();
+}
+
+TEST_F(Dumps, OnesThatCantBeWrittenAreTold) {
+  test::SmallGraph g;
+  describe(*g);
+  auto const printed_by = [](auto work) {
+    testing::internal::CaptureStderr();
+    work();
+    return testing::internal::GetCapturedStderr();
+  };
+  EXPECT_EQ(printed_by([&] { pelk::graphviz_pprint(*g, "/dev/full", true); }),
+            "/dev/full is incomplete: No space left on device\n");
+  std::string const missing = file("missing"), told = missing + ": No such file or directory\n";
+  EXPECT_EQ(printed_by([&] { pelk::PythonDump(*g, missing + "/file"); }),
+            missing + "/file: No such file or directory\n");
+
+  test::SmallGraph chain;
+  chain.add("Input", 1, {});
+  chain.add("ToyNegate", 2, {{1, 0}});
+  chain.add("Output", 3, {{2, 0}}, 0);
+  chain->options.op_debug = true;
+  chain->options.op_debug_dumpdir = missing;
+  ASSERT_EQ(chain->prepare(), 0);
+  EXPECT_EQ(printed_by([&] { chain.run({{1, 2, 3, 4}}); }), told);
 }
 
 TEST_F(Dumps, OpOutputsThatAreSpilled) {

@@ -133,6 +133,16 @@ TEST_F(Construction, RefusesBadConstants) {
   EXPECT_EQ(graph.state(), Graph::construction);
 }
 
+// A buffer may be larger, but it may also be of another type.
+TEST_F(Construction, TellsOfBytesThatAConstantDoesNotTake) {
+  std::vector<float> const data(9);
+  auto const told = [&](uint32_t node, OutputDef const& d) {
+    return test::printed_by([&] { EXPECT_EQ(graph.append_const_node(node, d, data.data(), 36), 0); });
+  };
+  EXPECT_EQ(told(1, {4, DType::QUint8, {1, 1, 1, 9}, 0, 1}), "node 1: constant with 36 bytes, takes 9\n");
+  EXPECT_EQ(told(2, {4, DType::Float32, {1, 1, 1, 9}}), "");
+}
+
 TEST_F(Construction, ShiftsAxes) {
   struct {
     DType type;

@@ -19,12 +19,12 @@ struct Mistaken : test::Client {
   uint32_t ints(coords size, std::vector<int32_t> const& x) { return constant(def(size, Int32), x); }
   uint32_t pair(int32_t a, int32_t b) { return ints({1, 1, 1, 2}, {a, b}); }
   uint32_t pad(int32_t n) { return ints({1, 1, 2, 2}, {n, n, n, n}); }
-  uint32_t weights(coords size) {
-    return constant(def(size, QUint8, {1 / 64.0f, 128}),
+  uint32_t weights(coords size, float step = 1 / 64.0f) {
+    return constant(def(size, QUint8, {step, 128}),
                     std::vector<uint8_t>(size_t(size[0]) * size[1] * size[2] * size[3]));
   }
-  uint32_t bias(uint32_t n) {
-    return constant(def({1, 1, 1, n}, QInt32, {1 / 1024.0f}), std::vector<int32_t>(n));
+  uint32_t bias(uint32_t n, float step = 1 / 1024.0f) {
+    return constant(def({1, 1, 1, n}, QInt32, {step}), std::vector<int32_t>(n));
   }
   uint32_t ones(uint32_t n) { return constant(def({1, 1, 1, n}, Float32), std::vector<float>(n, 1)); }
   uint32_t node(char const* op, std::vector<uint32_t> const& in, coords size = {1, 8, 8, 4},
@@ -53,6 +53,27 @@ TEST(ClientOps, MistakesAreToldBeforeAnythingRuns) {
          return n.conv(n.x(), n.weights({3, 3, 4, 32}), n.bias(8), {1, 8, 8, 32});
        },
        " (TKA_Conv2d): bias has depth 8, weights make 32"},
+      {[](auto& n) {
+         return n.conv(n.x(), n.weights({3, 3, 4, 8}, 0), n.bias(8), {1, 8, 8, 8});
+       },
+       " (TKA_Conv2d): weights have no step"},
+      {[](auto& n) {
+         return n.conv(n.x(), n.weights({3, 3, 4, 8}), n.bias(8, 0), {1, 8, 8, 8});
+       },
+       " (TKA_Conv2d): bias has no step"},
+      {[](auto& n) {
+         return n.node("TKA_Relu", {n.input({1, 8, 8, 4}, QUint8, {0, 0})});
+       },
+       " (TKA_Relu): x has no step"},
+      {[](auto& n) {
+         return n.Client::node("TKA_Relu", {n.x()}, {1, 8, 8, 4}, QUint8, {0, 0});
+       },
+       " (TKA_Relu): the output has no step"},
+      {[](auto& n) {
+         OutputDef const half = n.def({1, 8, 8, 2}, QUint8, {0, 0});
+         return n.nodes("TKA_Split", {n.x(), n.integer(3), n.integer(2)}, {half, half})[0];
+       },
+       " (TKA_Split): an output has no step"},
       {[](auto& n) {
          return n.depthwise(n.shape({1, 1, 1, 1}), {1, 8, 8, 4});
        },
@@ -171,6 +192,33 @@ TEST(ClientOps, TakeAsManyOperandsAsTheLibrary) {
             << name;
     }
   }
+}
+
+TEST(ClientOps, TensorsThatAreTooLargeAreTold) {
+  for (bool const is_result : {false, true}) {
+    Mistaken n;
+    uint32_t const tiled =
+        n.node("TKA_Tile", {n.x(), n.ints({1, 1, 1, 4}, {1, 4096, 4096, 1})}, {1, 1 << 15, 1 << 15, 4});
+    uint32_t const most = n.node("TKA_ReduceMax", {tiled, n.pair(1, 2), n.integer(1)}, {1, 1, 1, 4});
+    n.output({is_result ? tiled : most});
+    EXPECT_PRED2(test::mentions, test::printed_by([&] { EXPECT_NE(n.prepare(), 0); }),
+                 "node " + std::to_string(tiled) +
+                     (is_result ? ": a tensor takes 4294901760 bytes at most\n"
+                                : " (TKA_Tile): the output has 4294967296 elements, at most 4294967295\n"));
+  }
+}
+
+// Nobody asks what the codes mean.
+TEST(ClientOps, CodesThatAreOnlyMovedNeedNoStep) {
+  Mistaken n;
+  uint32_t const x = n.input({1, 2, 2, 1}, QUint8, {0, 0});
+  uint32_t const turned =
+      n.Client::node("Transpose", {x, n.ints({1, 1, 1, 4}, {0, 2, 1, 3})}, {1, 2, 2, 1}, QUint8, {0, 0});
+  uint32_t const joined =
+      n.Client::node("TKA_Concat", {x, turned, n.integer(3)}, {1, 2, 2, 2}, QUint8, {0, 0});
+  n.output({joined});
+  auto const codes = [](auto... x) { return Bytes{std::byte(x)...}; };
+  EXPECT_EQ(n.run({codes(1, 2, 3, 4)})[0], codes(1, 1, 2, 3, 3, 2, 4, 4));
 }
 
 // The first code in the second cell of a row lists the operands; the third cell has the types.

@@ -117,6 +117,13 @@ TEST_F(Execution, StartsAnewAfterAFailure) {
   EXPECT_EQ(seen, (std::vector<int32_t>{0, 1, 0, 1, 2}));
 }
 
+// Where work runs on another thread, the step that fails is the one that waits for it.
+TEST_F(ExecutionThreaded, TellsWhichOpHasFailedInTheBackground) {
+  prepare({"BackgroundStep", "Step", "BackgroundStep", "Step"});
+  on_step = [&](int32_t x) { return x == 2 ? 7 : 0; };
+  EXPECT_EQ(printed_by_run(), "node 4 (BackgroundStep): BackgroundStep fails with 7\n");
+}
+
 TEST_F(Execution, OnlyTheLowByteOfAStatusTells) {
   prepare({"Step", "Step"});
   on_step = [](int32_t) { return 0x100; };

@@ -8,6 +8,7 @@ using test::printed_by;
 using test::SmallGraph;
 using test::stored_words;
 using test::Words;
+using Bytes = std::vector<std::byte>;
 
 namespace {
 
@@ -120,6 +121,33 @@ TEST_F(Pickles, TheStatusTellsWhyOneWasNotRead) {
   platform::fail_once("compute_resource_acquire", 0);
   EXPECT_PRED2(ends_with, printed_by([&] { EXPECT_EQ(SmallGraph(read(empty))->get_status(), 255); }),
                "graph:5518:failed to vtcm acquire, cannot prepare\n");
+}
+
+TEST_F(Pickles, FilesOfAnotherKindAreToldFromThoseThatAreCutShort) {
+  build();
+  ASSERT_EQ(g->prepare(), 0);
+  Bytes const whole = g->stored();
+  std::string_view const text = "a line of text, as somebody may have passed it\n";
+  struct {
+    Bytes file;
+    char const* told;
+  } const cases[] = {{{}, "not a stored network\n"},
+                     {Bytes(reinterpret_cast<std::byte const*>(text.begin()),
+                            reinterpret_cast<std::byte const*>(text.end())),
+                      "not a stored network\n"},
+                     {Bytes(whole.begin(), whole.begin() + 14), "a stored network that was cut short\n"},
+                     {Bytes(whole.begin(), whole.end() - 4), "a stored network that was cut short\n"}};
+  auto const printed_for = [](Bytes const& file) {
+    return printed_by([&] {
+      pelk::Deserializer d(file.data(), file.size());
+      Graph(7, d, true);
+    });
+  };
+  for (auto const& [file, told] : cases) EXPECT_EQ(printed_for(file).find(told), 0u) << told;
+
+  Bytes larger = whole;
+  larger.resize(whole.size() + 100);
+  EXPECT_EQ(printed_for(larger), "");
 }
 
 TEST_F(Pickles, OneWithABadRecordIsNotRegistered) {
