@@ -14,37 +14,45 @@ static GraphStatus not_found(OpRef id) {
 
 namespace {
 
-// Operands of an op that are brought into another layout in front of it, by ops of the graph's own.
+// Brings the operands of an op into another layout. The ops that do it stand in front of that one and are the
+// graph's own: they have no definitions.
 class Conversions {
  public:
-  Conversions(pelk::OpIoPtrs& io, char const* format) : io_(io) {
-    for (Tensor const*& x : io.inputs) {
-      Tensor const* const found = x;
-      if (!made_.contains(found)) convert(*found, pelk::make_opname(format));
-      if (OpPtr const& op = made_.at(found)) x = op->get_input_output(0, false);
-    }
+  Conversions(pelk::OpIoPtrs& io, char const* format) : io_(io), format_(pelk::make_opname(format)) {
+    for (Tensor const*& x : io.inputs) x = converted(*x);
   }
   GraphStatus keep() {
     for (auto& [from, op] : made_) {
       if (!op) continue;
-      if (GraphStatus const status = op->prepare(pelk::OpIoPtrs(io_.graph, op->id(), {from}, {}), true))
-        return status;
+      GraphStatus const status = op->prepare(pelk::OpIoPtrs(io_.graph, op->id(), {from}, {}), true);
+      if (failed(status)) return status;
       io_.graph.op_map[op->id()] = std::move(op);
     }
     return 0;
   }
 
  private:
-  void convert(Tensor const& x, pelk::string_tag_t format) {
+  struct Conversion {
+    Tensor const* from;
+    OpPtr op;  // empty where it has that layout already, or can't have it
+  };
+
+  Tensor const* converted(Tensor const& x) {
+    auto known = std::ranges::find(made_, &x, &Conversion::from);
+    if (known == made_.end()) known = made_.insert(known, {&x, conversion_of(x)});
+    return known->op ? known->op->get_input_output(0, false) : &x;
+  }
+  OpPtr conversion_of(Tensor const& x) {
     OutputDef const same = x.gen_output_def();
     uint64_t const id = io_.graph.new_id({io_.id}).id;
-    OpPtr op = pelk::op_factory_generate(pelk::OpIoPtrs(io_.graph, id, {&x}, {&same}), format);
+    OpPtr op = pelk::op_factory_generate(pelk::OpIoPtrs(io_.graph, id, {&x}, {&same}), format_);
     bool const changes = op && typeid(*op->get_input_output(0, false)) != typeid(x);
-    made_[&x] = changes ? std::move(op) : OpPtr();
+    return changes ? std::move(op) : OpPtr();
   }
 
   pelk::OpIoPtrs& io_;
-  std::map<Tensor const*, OpPtr> made_;  // empty for those that stay as they are
+  pelk::string_tag_t const format_;
+  std::vector<Conversion> made_;
 };
 
 // Where no implementation takes the operands as they lie, one may take them flat, or in croutons.
