@@ -121,7 +121,7 @@ class Constraint {
   };
   Binding const* find_binding(pelk::string_tag_t) const;  // null where the tag is not bound
 
-  std::array<Binding, most_bindings> bound_;
+  std::array<Binding, most_bindings> bound_;  // inner ops of the pattern once more, without a tag
   uint32_t n_bound_ = 0;
   std::vector<std::pair<pelk::string_tag_t, Split_Context>> splits_;  // the innermost last
 };
@@ -135,8 +135,8 @@ class Replacement : public constraint_lib::Constraint {
   explicit Replacement(Graph& g, uint64_t most_bytes = MemoryLimit::usual_bytes())
       : Constraint(g), memory(g, most_bytes) {}
 
-  // An op by its full name, or by its name in the built-in package. A tensor moves into VTCM only once: who
-  // wants it there later gets the first move, or what the current pass has made of it.
+  // An op by its full name or that in the built-in package, for the client's node whose work it does. A
+  // tensor moves into VTCM once: who wants it later gets the first move, or what this pass has made of it.
   OpRef gen_node(pelk::string_tag_t name, std::vector<OpRef> inputs, OpDef const& as);
   OpRef gen_node(std::string_view name, std::vector<OpRef> inputs, OpDef const& as) {
     return gen_node(pelk::make_opname(name), std::move(inputs), as);
