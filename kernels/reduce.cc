@@ -337,6 +337,7 @@ template <class Op> void reduce(view const& out, view const& in) {
 
 void reduce_sum(view const& out, view const& in) { reduce<sum_of<uint32_t>>(out, in); }
 
+#ifdef __AVX512BW__  // loads a part of a register at once
 // Pixels with so few channels that to reach one takes longer than to add it up: both moments are made at
 // once.
 static void moments_of_small_pixels(view const& sums, view const& squares, view const& in) {
@@ -356,8 +357,10 @@ static void moments_of_small_pixels(view const& sums, view const& squares, view 
       }
     }
 }
+#endif
 
 void reduce_moments(view const& sums, view const& squares, view const& in) {
+#ifdef __AVX512BW__
   auto const is_plain = [](view const& v) { return v.order.flat() && v.every == coords{1, 1, 1, 1}; };
   auto const has_one_for_each_pixel = [&](view const& v) {
     return is_plain(v) && v.order.step[2] == 1 && v.size == coords{in.size[0], in.size[1], in.size[2], 1};
@@ -365,6 +368,7 @@ void reduce_moments(view const& sums, view const& squares, view const& in) {
   if (is_plain(in) && in.size[3] <= 32 && !empty(in) && has_one_for_each_pixel(sums) &&
       has_one_for_each_pixel(squares))
     return moments_of_small_pixels(sums, squares, in);
+#endif
   reduce<sum_of<uint64_t>>(sums, in);
   reduce<squares_of>(squares, in);
 }

@@ -6,6 +6,7 @@
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
 #include "internal_includes/patches.h"
+#include "internal_includes/real_op.h"
 #include "internal_includes/reduction.h"
 
 using cls::Int32, cls::PlainFloat;
@@ -40,8 +41,8 @@ int instancenorm_impl(T& out, T const& in, G const& gamma, B const& beta, PlainF
       return factor * ((x - mean) * scale) + shift;
     };
     void *const means = mean, *const factors = factor;
-    pointwise(image(out), normalize, image(in), by_channel(means), by_channel(factors), image(scales),
-              image(shifts));
+    in_real_numbers(image(out), normalize, image(in), by_channel(means), by_channel(factors), image(scales),
+                    image(shifts));
   });
   return 0;
 }

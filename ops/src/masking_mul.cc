@@ -1,6 +1,7 @@
 // Every channel of a pixel, multiplied by one of them: a picture and its mask in one tensor.
 #include "include/op_unit.h"
 #include "internal_includes/ewise_rules.h"
+#include "internal_includes/real_op.h"
 
 template <class Code> struct masked_code {
   kernels::encoding in, out;
@@ -25,7 +26,7 @@ static int mask_by_channel(Tensor& out, Tensor const& in, uint32_t channel) {
   };
   if (both_are(DType::QUint8)) return mask_codes<uint8_t>(out, data, mask);
   if (both_are(DType::QUInt16)) return mask_codes<uint16_t>(out, data, mask);
-  return pointwise(
+  return in_real_numbers(
       out, [](float x, float m) { return x * m; }, data, mask);
 }
 template <class T> int fancymul_impl(T& out, T const& in, Shape4 const& mask_start) {

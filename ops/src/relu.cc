@@ -35,7 +35,7 @@ int clamp_codes(LayoutTensor& out, Limits const& limits, LayoutTensor const& in)
 
 // Else each element is a real number on its way.
 template <class F> int clamp_numbers(Tensor& out, F clamp, Tensor const& in) {
-  return same_extents(out, in) ? pointwise(out, clamp, in) : status::error;
+  return same_extents(out, in) ? in_real_numbers(out, clamp, in) : status::error;
 }
 
 }  // namespace
