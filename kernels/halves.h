@@ -21,17 +21,23 @@ inline void halves_to_floats(float* to, uint16_t const* from, size_t n) {
 
 // to[i] = float_to_half_saturated(from[i]).
 inline void floats_to_halves(uint16_t* to, float const* from, size_t n) {
+  auto const one_by_one = [=](size_t i, size_t end) {
+    for (; i < end; ++i) to[i] = float_to_half_saturated(from[i]);
+  };
   size_t i = 0;
 #ifdef __F16C__
   using reals = vec<float>;
   using words = vec<int32_t>;
-  auto const has_nan = [](reals const& x) { return any(words(x != x)); };
   for (; i + per_register<float> <= n; i += per_register<float>) {
-    reals const x = load<reals>(from + i), most = reals{} + 65504;
-    if (has_nan(x)) break;
-    // Rounded to 11 digits first, a number only loses those that small halves have no room for.
-    words const bits = words(x > most ? most : x < -most ? -most : x);
-    reals const rounded = reals((bits + 0xFFF + (bits >> 13 & 1)) & ~0x1FFF);
+    reals const x = load<reals>(from + i), twice = x + x, none = twice - twice;
+    if (any(words(none != none))) {  // one is a NaN, or so large that rounding may make it infinite
+      one_by_one(i, i + per_register<float>);
+      continue;
+    }
+    // Rounded to 11 digits first, a number only loses those that small halves have no room for. Too large a
+    // number ends at the largest half, where it is cut off.
+    words const bits = words(x);
+    reals const rounded = reals(bits + 0xFFF + (bits >> 13 & 1));
 #ifdef __AVX512BW__
     store(to + i,
           _mm512_maskz_cvtps_ph(__mmask16(-1), __m512(rounded), _MM_FROUND_TO_ZERO | _MM_FROUND_NO_EXC));
@@ -40,7 +46,7 @@ inline void floats_to_halves(uint16_t* to, float const* from, size_t n) {
 #endif
   }
 #endif
-  for (; i < n; ++i) to[i] = float_to_half_saturated(from[i]);
+  one_by_one(i, n);
 }
 
 }  // namespace kernels
