@@ -53,18 +53,35 @@ class to_the_power {
     sign_ = is_odd ? 0x80000000 : 0;
   }
 
-  [[gnu::always_inline]] float operator()(float x) const {
-    float const size = std::abs(x);
-    double const log = lesser_of(most_, greater_of(-most_, binary_logarithm(size)));
-    float const finite = power_of_two(log * y_), positive = size == 0          ? of_zero_
-                                                            : size == INFINITY ? of_infinity_
-                                                                               : finite;
+  [[gnu::always_inline]] float operator()(float x) const { return power(x, binary_power(x)); }
+
+  // Many at a time, in two steps: in a single loop, too few of the long chains would be on the way at once.
+  // `f` is a copy, which no store can change.
+  friend void run(to_the_power const f, size_t n, float* out, float const* in) {
+    constexpr size_t most = 256;
+    double powers[most];
+    for (size_t count; n > 0; n -= count, out += count, in += count) {
+      count = std::min(n, most);
+#pragma GCC ivdep
+      for (size_t i = 0; i < count; ++i) powers[i] = f.binary_power(in[i]);
+#pragma GCC ivdep
+      for (size_t i = 0; i < count; ++i) out[i] = f.power(in[i], powers[i]);
+    }
+  }
+
+ private:
+  // That of 2 which is |x|^y, if x is finite and not 0.
+  [[gnu::always_inline]] double binary_power(float x) const {
+    return lesser_of(most_, greater_of(-most_, binary_logarithm(std::abs(x)))) * y_;
+  }
+  [[gnu::always_inline]] float power(float x, double binary) const {
+    float const size = std::abs(x), finite = power_of_two(binary);
+    float const positive = size == 0 ? of_zero_ : size == INFINITY ? of_infinity_ : finite;
     float const power =
         std::bit_cast<float>(std::bit_cast<uint32_t>(positive) | (std::bit_cast<uint32_t>(x) & sign_));
     return (x >= least_) | (size == INFINITY) ? power : NAN;
   }
 
- private:
   double y_, most_;                      // the logarithms beyond which powers are too far
   float of_zero_, of_infinity_, least_;  // smaller finite numbers have no such power
   uint32_t sign_;                        // what a negative number leaves of its own

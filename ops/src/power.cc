@@ -15,7 +15,11 @@ std::optional<float> only_number(Tensor const& t) {
 struct ScaledPower {
   kernels::to_the_power power;
   float scale, shift;
-  [[gnu::always_inline]] float operator()(float x) const { return power(x * scale + shift); }
+  float operator()(float x) const { return power(x * scale + shift); }
+  friend void run(ScaledPower const& f, size_t n, float* out, float const* in) {
+    kernels::run([s = f.scale, t = f.shift](float x) { return x * s + t; }, n, out, in);
+    run(f.power, n, out, out);
+  }
 };
 
 }  // namespace
@@ -29,11 +33,8 @@ static int power(Tensor& out, Tensor const& in, Tensor const& exponent, Tensor c
     return in_real_numbers(
         out, [](float x, float scale, float shift) { return x * scale + shift; }, in, scale, shift);
   if (factor && summand) {
-    if (e && std::isfinite(*e) && *e != 0) {
-      kernels::to_the_power const power(*e);
-      return *factor == 1 && *summand == 0 ? in_real_numbers(out, power, in)
-                                           : in_real_numbers(out, ScaledPower{power, *factor, *summand}, in);
-    }
+    if (e && std::isfinite(*e) && *e != 0)
+      return in_real_numbers(out, ScaledPower{kernels::to_the_power(*e), *factor, *summand}, in);
     float const base = only_number(in).value_or(0) * *factor + *summand;
     if (only_number(in) && base > 0 && base < INFINITY && base != 1)
       return in_real_numbers(out, kernels::powers_of(base), exponent);

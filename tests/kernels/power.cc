@@ -47,4 +47,18 @@ TEST(Power, HasAllDigits) {
   }
 }
 
+TEST(Power, OfManyIsThatOfEach) {
+  for (size_t const n : {0, 1, 256, 1000}) {
+    std::vector<float> x(n), all(n + 1, -1);
+    for (float& number : x) number = std::bit_cast<float>(uint32_t(test::random_number()));
+    to_the_power const cube(3), root(0.5f);
+    for (to_the_power const& f : {cube, root}) {
+      run(f, n, all.data(), x.data());
+      for (size_t i = 0; i < n; ++i)
+        ASSERT_TRUE(all[i] == f(x[i]) || (all[i] != all[i] && f(x[i]) != f(x[i]))) << x[i];
+    }
+    EXPECT_EQ(all[n], -1);
+  }
+}
+
 }  // namespace
