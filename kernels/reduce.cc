@@ -305,9 +305,7 @@ template <class Op> class box_reduction {
     if (count >= 4 * 32) {
       parts some = lanes::no_parts();
       for (; c + 32 <= count; c += 32) some = lanes::add(some, codes + c);
-      typename Op::part each[32];
-      std::memcpy(each, &some, sizeof some);
-      for (auto const& of_lane : each) result = Op::add(result, of_lane);
+      for (int i = 0; i < 32; ++i) result = Op::add(result, some[i]);
     }
     for (; c < count; ++c) result = Op::add(result, Op::of(codes[c]));
     return result;
