@@ -207,11 +207,20 @@ constexpr pixel lane = {0,  1,  2,  3,  4,  5,  6,  7,  8,  9,  10, 11, 12, 13, 
 struct pair {
   pixel front, back;
 
+#ifdef __AVX512BW__
   static pair of(pixel left, pixel right) {
     constexpr pixel alternating = lane / 2 + lane % 2 * 32;
     return {__builtin_shuffle(left, right, alternating), __builtin_shuffle(left, right, alternating + 16)};
   }
   pixel column(uint16_t which) const { return __builtin_shuffle(front, back, lane * 2 + which); }
+#else  // no instruction picks from so many elements, but each word has one of both columns
+  static pair of(pixel left, pixel right) {
+    return std::bit_cast<pair>(convert<uint32_t>(left) | convert<uint32_t>(right) << 16);
+  }
+  pixel column(uint16_t which) const {
+    return convert<uint16_t>(std::bit_cast<x32<uint32_t>>(*this) >> (16 * which) & 0xFFFF);
+  }
+#endif
 
   static pair read(uint16_t const* from, uint32_t elements) {
     if (elements <= 32) return {load_first<pixel>(from, 2 * elements), pixel{}};
