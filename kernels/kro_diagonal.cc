@@ -50,8 +50,10 @@ struct Filter {
     for (uint32_t i = 0; i < rows; ++i) y[i] = f.taps[i * columns].y;
     for (uint32_t i = 0; i < columns; ++i) x[i] = f.taps[i].x;
   }
+  // Few columns that lie far apart aren't worth the words between them.
   bool fits(Footprint const& f) const {
-    return rows <= most_rows && columns <= most_columns && f.taps[0].x - f.taps[columns - 1].x <= most_span;
+    uint32_t const span = f.taps[0].x - f.taps[columns - 1].x;
+    return rows <= most_rows && columns <= most_columns && span <= std::clamp(8 * columns, 32u, most_span);
   }
 
   // Takes the diagonal out of the weights, which have so many groups of four input channels. Returns whether
