@@ -208,7 +208,7 @@ void rule(int priority, Tree pattern, Cond when, Recipe replacement, uint32_t fl
 // What the rules of each do. A new op mostly has some at 1000, where its client's name ends; at 2000, where
 // it gets another form; from 2003 on, by `split`; and at 4010 and 4020, by `runs_in_vtcm`.
 //
-//      0          a clamp behind a client's layer or sum ends where the encoding does it as well
+//      0          numbers get extents; a clamp behind a client's layer ends where the encoding does it, too
 //    500,  501    clients' convolutions, matrix products and joins: groups, transposed operands, axes
 //    999, 1000    all other clients' names become the library's own, and lists of numbers become shapes
 //   1001 to 1010  what that leaves to do: scales of channels, dense layers, slices with strides

@@ -1,5 +1,7 @@
 // Every so manieth element of a box, forwards or backwards. Clients give ranges and masks, which the rules
 // resolve; whatever needs no stride becomes an ordinary slice.
+#include <numeric>
+
 #include "include/log.h"
 #include "include/op_unit.h"
 #include "include/rule_families.h"
@@ -102,6 +104,13 @@ OpRef wanted_slice(Replacement& r, OpDef const& as, OpRef in, std::array<Wanted,
     ranges[i] = resolved(wanted[i], int32_t(extent));
     size.dims[i] = ranges[i].count();
   }
+  auto const elements = [](std::span<uint32_t const> dims) {
+    return std::accumulate(dims.begin(), dims.end(), uint64_t(1), std::multiplies());
+  };
+  uint64_t const left = elements(std::span(size.dims).first(4)), wanted_elements = elements(as.output.dims());
+  if (left != wanted_elements)
+    throw std::range_error("the ranges leave " + std::to_string(left) + " elements, the output has " +
+                           std::to_string(wanted_elements));
   OpDef const counted = r.immed_modifier(r.gen_Shape(as, size), as, Replacement::like_shape);
   return r.gen_node("Reshape", {strided_slice(r, counted, in, ranges)}, as);
 }

@@ -73,11 +73,23 @@ GraphStatus insert_node(Graph& g, pelk::string_tag_t name, uint32_t node, std::v
   return g.op_node_insert(std::move(def));
 }
 
+// Lower ranks get 1s in front, as tensors have four extents. Only a single number may do without.
+OutputDef with_all_extents(OutputDef d) {
+  bool const is_number = d.rank == 0 && (d.dtype == DType::Float32 || d.dtype == DType::Int32);
+  if (d.rank >= 4 || is_number) return d;
+  std::rotate(d.max_sizes.begin(), d.max_sizes.begin() + d.rank, d.max_sizes.begin() + 4);
+  std::fill_n(d.max_sizes.begin(), 4 - d.rank, 1);
+  d.rank = 4;
+  return d;
+}
+
 // Empty where the description is improper, no tensor is described so, or the bytes are too few for it.
 std::unique_ptr<pelk::OpDef_ConstBase> client_constant(Graph& g, OpRef id, OutputDef const& d,
                                                        void const* data, size_t bytes) {
   try {
-    return is_proper(d) ? pelk::make_constant(g, id, d, data, bytes) : nullptr;
+    bool const has_elements = data && bytes;  // or it is a list of extents
+    return is_proper(d) ? pelk::make_constant(g, id, has_elements ? with_all_extents(d) : d, data, bytes)
+                        : nullptr;
   } catch (std::runtime_error const& e) {
     log_line("node %llu: %s", id.id + 0ull, e.what());
     return nullptr;

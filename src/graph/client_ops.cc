@@ -7,7 +7,9 @@
 #include "src/graph/client_ops.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdarg>
+#include <optional>
 
 #include "include/log.h"
 #include "include/op_registry.h"
@@ -83,12 +85,21 @@ class ClientNode {
   Extents output() const { return extents(def_.output); }
   DType type(std::string_view operand) const { return c_.outdef(def_.inputs[place(operand)]).dtype; }
   DType output_type() const { return def_.output.dtype; }
-  // Number i of a constant, in one of its rows; 0 where that is no Int32.
+  // Number i of a constant, in one of its rows.
+  std::optional<double> element(std::string_view operand, int i = 0, int row = 0) const {
+    return c_.const_element(def_.inputs[place(operand)], i, row);
+  }
+  double real(std::string_view operand) const { return element(operand).value_or(NAN); }
+  // 0 where that is no Int32.
   int64_t number(std::string_view operand, int i = 0, int row = 0) const {
-    double const x = c_.const_element(def_.inputs[place(operand)], i, row).value_or(0);
+    double const x = element(operand, i, row).value_or(0);
     return x >= INT32_MIN && x <= INT32_MAX ? int64_t(x) : 0;
   }
   Pair pair(std::string_view operand) const { return {number(operand, 0), number(operand, 1)}; }
+  // Of an operand that may be one number for both.
+  Pair one_or_two(std::string_view operand) const {
+    return {number(operand, 0), number(operand, (*this)[operand][3] > 1)};
+  }
   // What a row of padding adds before and behind. Less than nothing is nothing.
   int64_t padding(std::string_view operand, int row) const {
     return std::max<int64_t>(number(operand, 0, row), 0) + std::max<int64_t>(number(operand, 1, row), 0);
@@ -152,6 +163,14 @@ using Node = ClientNode;
 
 void as_x(Node& n) { n.output_is(n["x"]); }
 void part_of_x(Node& n) { n.output_is_within(n["x"]); }
+
+void clamped_from(double low, Node& n) {
+  as_x(n);
+  double const high = n.real("max");
+  if (!(low < high)) n.refuse("limits are %g and %g", low, high);  // a NaN, too
+}
+void clamped(Node& n) { clamped_from(n.real("min"), n); }
+void clamped_from_zero(Node& n) { clamped_from(0, n); }
 
 // Either is repeated along its extents of 1.
 void two(Node& n) {
@@ -234,7 +253,11 @@ void product(Node& n) {
 
 void pool(Node& n) { n.output_is_within(places(n, padding(n), n.pair("window"), n.pair("stride"))); }
 
-void resized(Node& n) { n.output_is_within({n["x"][0], n.output()[1], n.output()[2], n["x"][3]}); }
+void resized(Node& n) {
+  n.output_is_within({n["x"][0], n.output()[1], n.output()[2], n["x"][3]});
+  if (n.number("align_corners") && n.has("half_pixel") && n.number("half_pixel"))
+    n.refuse("only one of align_corners and half_pixel may be 1");
+}
 
 void reshaped(Node& n) {
   n.equal("the output has elements", elements(n.output()), "x has", elements(n["x"]));
@@ -293,6 +316,11 @@ void gathered(Node& n) {
   one[axis & 3] = 1;
   n.equal("the output has elements", elements(n.output()), "x and indices make",
           elements({elements(one), elements(n["indices"]), 1, 1}));
+  int64_t const end = n["x"][axis & 3];
+  for (int row = 0; n.element("indices", 0, row); ++row)  // another node may compute them
+    for (int i = 0; std::optional<double> const index = n.element("indices", i, row); ++i)
+      if (*index < 0 || *index >= double(end))
+        return n.refuse("indices have %.0f, x ends at %lld", *index, end + 0ll);
 }
 
 bool has_axis(Node& n) {
@@ -313,11 +341,75 @@ void joined(Node& n) {
   n.output_is(sum);
 }
 
+// A new axis, counted as the client sees its tensors: without the batch, which is 1.
+void packed(Node& n) {
+  int64_t const wanted = n.number("axis"), axis = wanted < 0 ? wanted + 4 : std::max<int64_t>(wanted - 1, 0);
+  if (axis < 0 || axis > 3) return n.refuse("axis is %lld, not -4 to 4", wanted + 0ll);
+  Extents all = n.input(0);
+  n.equal("x has batch", all[0], "it can only be", 1);
+  for (size_t i = 1; i + 1 < n.inputs(); ++i)
+    if (n.input(i) != all)
+      return n.refuse("x is %s and %s", text_of(all).c_str(), text_of(n.input(i)).c_str());
+  std::rotate(all.begin(), all.begin() + 1, all.begin() + 1 + axis);
+  all[axis] = int64_t(n.inputs()) - 1;
+  n.output_is(all);
+}
+
+// ---- Cells of pixels that become one pixel of several channels or images, and the other way round
+
+// The cell, where it is one.
+std::optional<Pair> cell(Node& n) {
+  Pair const size = n.one_or_two("block");
+  if (std::ranges::min(size) > 0) return size;
+  n.refuse("block is %lld x %lld", size[0] + 0ll, size[1] + 0ll);
+  return std::nullopt;
+}
+
+void gather_cells(Node& n, Extents x, int axis) {
+  std::optional<Pair> const size = cell(n);
+  if (!size) return;
+  auto const [rows, columns] = *size;
+  if (x[1] % rows || x[2] % columns)
+    return n.refuse("x has %lld x %lld pixels, block is %lld x %lld", x[1] + 0ll, x[2] + 0ll, rows + 0ll,
+                    columns + 0ll);
+  x[1] /= rows;
+  x[2] /= columns;
+  x[axis] = elements({x[axis], rows, columns, 1});
+  n.output_is(x);
+}
+void spread_cells(Node& n, Pair const& cropped, int axis) {
+  std::optional<Pair> const size = cell(n);
+  if (!size) return;
+  auto const [rows, columns] = *size;
+  Extents x = n["x"];
+  if (x[axis] % (rows * columns))
+    return n.refuse("x is %s, block is %lld x %lld", text_of(x).c_str(), rows + 0ll, columns + 0ll);
+  x[axis] /= rows * columns;
+  x[1] = x[1] * rows - cropped[0];
+  x[2] = x[2] * columns - cropped[1];
+  n.output_is(x);
+}
+
+void space_to_depth(Node& n) { gather_cells(n, n["x"], 3); }
+void depth_to_space(Node& n) { spread_cells(n, {}, 3); }
+void space_to_batch(Node& n) {
+  auto const [b, h, w, d] = n["x"];
+  auto const [rows, columns] = padding(n);
+  gather_cells(n, {b, h + rows, w + columns, d}, 0);
+}
+void batch_to_space(Node& n) {
+  for (int i = 0; i < 4; ++i)
+    if (int64_t const cropped = n.number("pad", i % 2, i / 2); cropped < 0)
+      return n.refuse("pad is %lld", cropped + 0ll);
+  spread_cells(n, padding(n), 0);
+}
+
 void transposed(Node& n) {
   Extents turned;
   int axes = 0;
   for (int i = 0; i < 4; ++i) {
-    int64_t const axis = n.number("order", i) & 3;
+    int64_t const axis = n.number("order", i);
+    if (axis < 0 || axis > 3) return n.refuse("order has axis %lld, not 0 to 3", axis + 0ll);
     axes |= 1 << axis;
     turned[i] = n["x"][axis];
   }
@@ -326,10 +418,20 @@ void transposed(Node& n) {
   n.equal("x has elements of bytes", element_size(n.type("x")), "the output", element_size(n.output_type()));
 }
 
+// ---- Detection
+
+void found(Node& n) {
+  if (n["values"][0] < n["keys"][3]) n.equal("values have rows", n["values"][0], "keys are", n["keys"][3]);
+}
+void filtered(Node& n) {
+  if (!(n.real("threshold") >= 0)) n.refuse("threshold is %g", n.real("threshold"));
+}
+void glimpsed(Node& n) { n.output_is({n["x"][0], n.number("size", 0), n.number("size", 1), n["x"][3]}); }
+
 // ---- The ops
 
 constexpr char const bytes[] = "8", codes[] = "8, 16", any[] = "";
-constexpr bool moves_codes = true;
+using enum ClientOp::Trait;
 
 // clang-format off
 constexpr ClientOp ops[] = {
@@ -352,13 +454,14 @@ constexpr ClientOp ops[] = {
     {"TKA_ElementWiseSquareRoot Neg", "x", codes, as_x},
     {"TKA_ElementWiseFloor TKA_Gelu TKA_HardSwish Ceiling Reciprocal", "x", bytes, as_x},
     {"TKA_Relu TKA_Relu1 TKA_Relu6", "x", any, as_x},
-    {"TKA_ReluMinMax Clamp", "x, min f1, max f1", any, as_x},
-    {"ReluX", "x, max f1", any, as_x},
+    {"TKA_ReluMinMax Clamp", "x, min f1, max f1", any, clamped},
+    {"ReluX", "x, max f1", any, clamped_from_zero},
     {"TKA_Prelu LeakyRelu", "x, slope", any},
     {"TableLookup", "x, table", bytes, looked_up},
 
     // Along axes
-    {"TKA_ReduceSum TKA_ReduceMean TKA_ReduceMin TKA_ReduceMax TKA_Moments", "x, axes iN, keepdims i1", any, reduced},
+    {"TKA_ReduceSum TKA_ReduceMean TKA_ReduceMin TKA_ReduceMax", "x, axes iN, keepdims i1", any, reduced},
+    {"TKA_Moments", "x, axes iN, keepdims i1", any, nullptr, several_outputs},
     {"Prod SumSquared", "x, axes iN", any},
     {"TKA_Softmax", "x, beta f1, [axis i1]", any, softmax},
     {"TKA_Batchnorm", "x, weights, bias", any, scaled},
@@ -371,16 +474,18 @@ constexpr ClientOp ops[] = {
     {"TKA_Reshape TKA_Squeeze", "x", any, reshaped, moves_codes},
     {"TKA_ExpandDims", "x, axis", any, reshaped, moves_codes},
     {"TKA_Concat", "x …, axis i1", any, joined, moves_codes},
-    {"TKA_Pack", "x …, axis i1", any, nullptr, moves_codes},
-    {"TKA_Split", "x, axis i1, starts iN", any, nullptr, moves_codes},
+    {"TKA_Pack", "x …, axis i1", any, packed, moves_codes},
+    {"TKA_Split", "x, axis i1, starts iN", any, nullptr, moves_codes | several_outputs},
     {"TKA_StridedSlice", "x, ranges, [masks i1 …]", any, nullptr, moves_codes},
     {"TKA_Crop", "x, ranges", any, nullptr, moves_codes},
     {"TKA_Pad", "x, scheme i1, amounts i2, value f1", any, padded},
     {"TKA_Tile", "x, multiples iN", any, tiled, moves_codes},
     {"TKA_Gather", "x, indices, axis i1", bytes, gathered, moves_codes},
     {"Transpose", "x, order i4", any, transposed, moves_codes},
-    {"TKA_DepthToSpace TKA_SpaceToDepth", "x, block i1", any, reshaped, moves_codes},
-    {"TKA_BatchToSpace TKA_SpaceToBatch", "x, block i1, pad", any, nullptr, moves_codes},
+    {"TKA_DepthToSpace", "x, block i1", any, depth_to_space, moves_codes},
+    {"TKA_SpaceToDepth", "x, block i1", any, space_to_depth, moves_codes},
+    {"TKA_BatchToSpace", "x, block i1, pad", any, batch_to_space, moves_codes},
+    {"TKA_SpaceToBatch", "x, block i1, pad", any, space_to_batch, moves_codes},
 
     // Encodings
     {"TKA_Quantize TKA_Dequantize Requantize Cast", "x", any, as_x},
@@ -388,10 +493,10 @@ constexpr ClientOp ops[] = {
 
     // Detection and images
     {"TKA_GenerateProposals", "scores, deltas, anchors, sizes, strides f2, min_size f1, pre_nms i1, post_nms i1, "
-                              "iou f1", any},
-    {"ScoreFilter", "x, threshold f1", bytes},
-    {"Hashtable_lookup", "lookups, keys, values", any},
-    {"TKA_ExtractGlimpse", "x, offsets, size i2, centered i1, normalized i1, noise i1", any},
+                              "iou f1", any, nullptr, several_outputs},
+    {"ScoreFilter", "x, threshold f1", bytes, filtered, several_outputs},
+    {"Hashtable_lookup", "lookups, keys, values", any, found, several_outputs},
+    {"TKA_ExtractGlimpse", "x, offsets, size i2, centered i1, normalized i1, noise i1", any, glimpsed},
     {"TKA_Nv21ToRgb", "x, order i1", bytes},
 };
 // clang-format on
@@ -435,8 +540,10 @@ ClientNode::ClientNode(constraint_lib::Constraint const& c, OpDef const& def, Cl
   if (int64_t const n = def_.has_output() ? elements(output()) : 0; n > most_elements)
     refuse("the output has %lld elements, at most %lld", n + 0ll, most_elements + 0ll);
   if (misfit.empty()) check_types(op.types);
-  if (misfit.empty()) check_steps(op.moves_codes);
-  bool known = misfit.empty() && def_.has_output() && def_.output.dtype != Multi;
+  if (misfit.empty()) check_steps(op.traits & moves_codes);
+  if (def_.has_output() && output_type() == Multi && !(op.traits & several_outputs))
+    refuse("%d outputs, makes 1", def_.output.zero_offset);
+  bool known = misfit.empty() && def_.has_output();
   for (Operand const& x : operands_)
     if (misfit.empty() && x.numbers && has(x.name)) known &= check_numbers(x);
   if (known && misfit.empty() && op.fits) op.fits(*this);

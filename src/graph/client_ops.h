@@ -10,11 +10,12 @@ namespace pelk {
 class ClientNode;
 
 struct ClientOp {
-  std::string_view names;               // separated by spaces
-  std::string_view operands;            // in order: see client_ops.cc
-  std::string_view types;               // that x may have, where it may not have any
-  void (*fits)(ClientNode&) = nullptr;  // what the extents must agree in
-  bool moves_codes = false;             // and does nothing else, where all have one encoding
+  enum Trait { moves_codes = 1, several_outputs = 2 };  // it only moves them, where all have one encoding
+  std::string_view names;                               // separated by spaces
+  std::string_view operands;                            // in order: see client_ops.cc
+  std::string_view types;                               // that x may have, where it may not have any
+  void (*fits)(ClientNode&) = nullptr;                  // what the extents must agree in
+  int traits = 0;
 };
 std::span<ClientOp const> client_ops();
 

@@ -240,8 +240,8 @@ class Ops {
         {def(odd, wide_codes), def({1, 1, 5, 6}, integers), def({1, 1, 1, 1}, integers),
          def({1, 1, 1, 1}, bytes)});
     add("Hashtable_lookup",
-        {data({1, 1, 1, 3}, integers), data({1, 1, 1, 4}, integers), data({1, 1, 4, 5}, floats)},
-        {def({1, 1, 3, 5}, floats), def({1, 1, 1, 3}, bytes)});
+        {data({1, 1, 1, 3}, integers), data({1, 1, 1, 4}, integers), data({4, 1, 1, 5}, floats)},
+        {def({3, 1, 1, 5}, floats), def({1, 1, 1, 3}, bytes)});
     add("TKA_ExtractGlimpse",
         {data({2, 6, 7, 3}, floats), data({1, 1, 2, 2}, floats), list({3, 4}), list({1}), list({1}),
          list({0})},

@@ -202,12 +202,7 @@ TEST(Resizing, OneWayToCountPixelsIsEnough) {
       Client n;
       uint32_t const in = n.input({1, 2, 2, 3}, type, {1, 0}), set = n.integer(1);
       n.output({n.node(op, {in, set, set}, {1, 4, 4, 3}, type, {1, 0})});
-      ASSERT_EQ(n.prepare(), 0);
-      Bytes image(12 * element_size(type)), result(48 * element_size(type));
-      tarsine_nn_tensordef const x = {
-          1, 2, 2, 3, image.data(), uint32_t(image.size()), uint32_t(image.size()), uint32_t(type)};
-      tarsine_nn_tensordef y = {1, 4, 4, 3, result.data(), uint32_t(result.size()), 0, uint32_t(type)};
-      EXPECT_TRUE(failed(n.graph().execute({&x, 1}, {&y, 1}))) << op;
+      EXPECT_EQ(n.prepare(), status::no_implementation) << op;
     }
 }
 

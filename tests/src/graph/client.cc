@@ -119,8 +119,7 @@ TEST_F(Construction, RefusesBadConstants) {
       {10, row, 7, 7, "node 10: constant with too few bytes"},
       {10, {0, DType::Float32}, 3, 7, improper},
       {10, {4, DType::QUint8, {1 << 16, 1 << 16, 1 << 16, 1 << 16}}, 8, 7, improper},
-      {10, {3, DType::Int32, {1, 1, 2}}, 8, 7, "node 10: no tensor has this rank and type"},
-      {10, {0, DType::QUint8}, 1, 7, improper},
+      {10, {5, DType::Int32, {1, 1, 1, 1, 2}}, 8, 7, "node 10: no tensor has this rank and type"},
   };
   for (auto const& c : cases) {
     std::vector<uint8_t> const data(c.bytes, 7);
@@ -131,6 +130,21 @@ TEST_F(Construction, RefusesBadConstants) {
   }
   EXPECT_EQ(graph.opdefs.size(), 1);
   EXPECT_EQ(graph.state(), Graph::construction);
+}
+
+TEST_F(Construction, GivesConstantsOfLowerRanksFourExtents) {
+  uint32_t node = 0;
+  std::vector<uint8_t> const data(12);
+  for (auto const& [output, extents] : std::vector<std::pair<OutputDef, std::vector<uint32_t>>>{
+           {{3, DType::Int32, {1, 1, 2}}, {1, 1, 1, 2}},
+           {{2, DType::QUint8, {4, 3}, 7, 1}, {1, 1, 4, 3}},
+           {{1, DType::Float32, {3}}, {1, 1, 1, 3}},
+           {{0, DType::QUint8, {}, 7, 1}, {1, 1, 1, 1}},
+           {{0, DType::Float32}, {}}}) {
+    Silence const quiet;
+    ASSERT_EQ(graph.append_const_node(++node, output, data.data(), data.size()), 0);
+    EXPECT_TRUE(std::ranges::equal(def(node).output.dims(), extents)) << node;
+  }
 }
 
 // A buffer may be larger, but it may also be of another type.

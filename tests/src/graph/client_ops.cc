@@ -44,6 +44,7 @@ TEST(ClientOps, MistakesAreToldBeforeAnythingRuns) {
   struct {
     std::function<uint32_t(Mistaken&)> make;
     char const* told;
+    GraphStatus status = status::no_implementation;
   } const cases[] = {
       {[](auto& n) {
          return n.conv(n.x(), n.weights({3, 3, 3, 8}), n.bias(8), {1, 8, 8, 8});
@@ -132,7 +133,7 @@ TEST(ClientOps, MistakesAreToldBeforeAnythingRuns) {
       {[](auto& n) {
          return n.node("TKA_Crop", {n.x(), n.ints({1, 1, 3, 3}, {0, 8, 1, 0, 8, 1, 0, 2, 1})}, {1, 8, 8, 3});
        },
-       " (TKA_Crop): no Reshape(QUint8 [1,8,8,2]) -> QUint8 [1,8,8,3]"},
+       " (TKA_Crop): the ranges leave 128 elements, the output has 192", status::exception},
       {[](auto& n) {
          return n.node("TKA_Tile", {n.x(), n.pair(2, 1)});
        },
@@ -153,15 +154,67 @@ TEST(ClientOps, MistakesAreToldBeforeAnythingRuns) {
          uint32_t const x = n.x(), no = n.integer(0);
          return n.node("TKA_MatMul", {x, n.weights({1, 8, 4, 4}), no, no}, {1, 8, 8, 50'000'000});
        },
-       " (TKA_MatMul): the output is [1,8,8,50000000], at most [1,8,8,4]"}};
-  for (auto const& [make, told] : cases) {
+       " (TKA_MatMul): the output is [1,8,8,50000000], at most [1,8,8,4]"},
+      {[](auto& n) {
+         return n.node("TKA_ReluMinMax", {n.x(), n.scalar(2), n.scalar(2)});
+       },
+       " (TKA_ReluMinMax): limits are 2 and 2"},
+      {[](auto& n) {
+         return n.node("ReluX", {n.x(), n.scalar(-1)});
+       },
+       " (ReluX): limits are 0 and -1"},
+      {[](auto& n) {
+         uint32_t const yes = n.integer(1);
+         return n.node("TKA_ResizeBilinear", {n.x(), yes, yes});
+       },
+       " (TKA_ResizeBilinear): only one of align_corners and half_pixel may be 1"},
+      {[](auto& n) {
+         return n.node("TKA_Gather", {n.x(), n.pair(1, 4), n.integer(3)}, {1, 8, 8, 2});
+       },
+       " (TKA_Gather): indices have 4, x ends at 4"},
+      {[](auto& n) {
+         return n.node("Transpose", {n.x(), n.ints({1, 1, 1, 4}, {0, 1, 2, -1})});
+       },
+       " (Transpose): order has axis -1, not 0 to 3"},
+      {[](auto& n) {
+         uint32_t const x = n.x();
+         return n.node("TKA_Pack", {x, x, n.integer(1)}, {1, 16, 8, 4});
+       },
+       " (TKA_Pack): the output is [1,16,8,4], not [2,8,8,4]"},
+      {[](auto& n) {
+         return n.node("TKA_DepthToSpace", {n.x(), n.integer(0)});
+       },
+       " (TKA_DepthToSpace): block is 0 x 0"},
+      {[](auto& n) {
+         return n.node("TKA_SpaceToDepth", {n.x(), n.pair(1, 3)});
+       },
+       " (TKA_SpaceToDepth): x has 8 x 8 pixels, block is 1 x 3"},
+      {[](auto& n) {
+         return n.node("TKA_SpaceToBatch", {n.x(), n.integer(2), n.pad(1)}, {4, 4, 4, 4});
+       },
+       " (TKA_SpaceToBatch): the output is [4,4,4,4], not [4,5,5,4]"},
+      {[](auto& n) {
+         return n.node("TKA_BatchToSpace", {n.x({4, 8, 8, 4}), n.integer(2), n.pad(1)}, {1, 16, 16, 4});
+       },
+       " (TKA_BatchToSpace): the output is [1,16,16,4], not [1,14,14,4]"},
+      {[](auto& n) {
+         OutputDef const d = n.def({1, 8, 8, 4}, QUint8, {1});
+         return n.nodes("ScoreFilter", {n.x(), n.scalar(-1)}, {d, d, d, d})[0];
+       },
+       " (ScoreFilter): threshold is -1"},
+      {[](auto& n) {
+         OutputDef const d = n.def({1, 8, 8, 4}, QUint8, {1});
+         return n.nodes("TKA_Relu", {n.x()}, {d, d})[0];
+       },
+       " (TKA_Relu): 2 outputs, makes 1"}};
+  for (auto const& [make, told, refused] : cases) {
     Mistaken n;
     uint32_t const node = make(n);
     n.output({node});
     GraphStatus status = 0;
     EXPECT_PRED2(test::mentions, test::printed_by([&] { status = n.prepare(); }),
                  "node " + std::to_string(node) + told);
-    EXPECT_EQ(status, status::no_implementation) << told;
+    EXPECT_EQ(status, refused) << told;
   }
 }
 
@@ -173,13 +226,35 @@ TEST(ClientOps, ThoseThatMakeLessThanTheyCouldAreSound) {
   EXPECT_EQ(n.prepare(), 0);
 }
 
+// However a client hands over single numbers.
+TEST(ClientOps, NumbersNeedNoExtents) {
+  for (uint32_t rank = 0; rank <= 4; ++rank) {
+    Mistaken n;
+    uint32_t const x = n.x(), ones = n.ones(4);
+    auto const number = [&]<class T>(DType type, T number) {
+      return n.constant(OutputDef{rank, type, {1, 1, 1, 1}}, std::vector{number});
+    };
+    uint32_t const small = number(Float32, 0.01f), one = number(Float32, 1.0f), last = number(Int32, 3);
+    n.output({n.node("TKA_InstanceNorm", {x, ones, ones, small}), n.node("TKA_L2Norm", {x, last, small}),
+              n.node("TKA_Lrn", {x, small, one, one, last, number(Int32, 0)}),
+              n.node("Normalization", {x, last, one, one, small}),
+              n.nodes("ScoreFilter", {x, one},
+                      {n.def({1, 8, 8, 4}, QInt32, {1}), n.def({1, 1, 8, 8}, Int32),
+                       n.def({1, 1, 1, 1}, Int32), n.def({1, 1, 1, 1}, QUint8, {1})})[1]});
+    EXPECT_EQ(n.prepare(), 0) << rank;
+  }
+}
+
 // However many operands rules and implementations know of an op, a client may hand over.
 TEST(ClientOps, TakeAsManyOperandsAsTheLibrary) {
   for (pelk::ClientOp const& op : pelk::client_ops()) {
     auto const count = [&](char letter) { return size_t(std::ranges::count(op.operands, letter)); };
     size_t const most = 1 + count(','), least = most - count('[');
     bool const open = op.operands.find("…") != op.operands.npos;
-    auto const takes = [&](size_t n, bool more) { return more ? open : n >= least && (open || n <= most); };
+    auto const takes = [&](size_t n, bool more) {
+      bool const any = more && n == 0;
+      return any || (more ? open : n >= least && (open || n <= most));
+    };
     std::istringstream names{std::string(op.names)};
     for (std::string name; names >> name;) {
       pelk::string_tag_t const full = pelk::make_opname(name);
