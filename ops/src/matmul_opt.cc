@@ -350,7 +350,12 @@ void run_in_vtcm(Product const& p) {
 
 void make_codes(Product const& p) {
   rule(4102, p.op, suits && makes_words, Op("MatMul_ZEL_qi16_rescale", in_sums(p.op)));
-  rule(4102, p.op, suits && makes_bytes, Op("MatMul_ZEL_qu8_rescale", in_sums(p.op)));
+  // For bytes, whatever is less than a code is cut off: with half a one in the bias, that rounds.
+  Tree const half = gen_ConstArr_f32(STEPSIZE("*") * 0.5f, outputs);
+  Tree const raised = encoded(Float32, 0, 1.0f, shaped("Bias", Op("Add", "Bias", half)));
+  Tree const bias = p.bias.empty() ? half : raised;
+  rule(4102, p.op, suits && makes_bytes,
+       Op("MatMul_ZEL_qu8_rescale", in_sums(Op("MatMul_bias", "Input", "Weights", bias))));
 }
 
 // Weights that are computed may come in croutons.
