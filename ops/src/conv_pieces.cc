@@ -39,15 +39,17 @@ bool only_ones(Context c, OpRef scale) {
   return true;
 }
 
-// Whether all who read a layer take whole groups of its channels.
+// Whether all who read a layer take whole groups of its channels, and together no more than it has.
 bool is_read_in_groups(Context c, OpRef layer) {
   auto const& whole = c.outdef(layer).max_sizes;
+  uint64_t channels_read = 0;
   return std::ranges::all_of(c.graph.opdefs.at(layer.id).consumers, [&](uint64_t id) {
     OpDef const* const reader = c.graph.find({id});
     if (!reader || reader->name != pelk::make_opname("Slice_shape")) return false;
     auto const &size = reader->output.max_sizes, &start = c.outdef(reader->inputs[1]).max_sizes;
+    channels_read += size[3];
     return std::equal(size.begin(), size.begin() + 3, whole.begin()) && start[3] % 32 == 0 && size[3] >= 32 &&
-           size[3] < whole[3];
+           size[3] < whole[3] && channels_read <= whole[3];
   });
 }
 
