@@ -27,23 +27,33 @@ struct mantissa_shift {
   float shift_code() const { return float(uint16_t(shift)); }
 };
 
-// Such factors in their two tensors, a run at once.
+// Such factors in their two tensors, which are flat, a run at once.
 struct mantissas_and_shifts {
-  values mantissas, shifts;
+  kernels::view mantissas, shifts;
+
+  mantissas_and_shifts(cls::QuantUint16 const& m, cls::QuantUint16 const& s)
+      : mantissas(view_of(m)), shifts(view_of(s)) {}
 
   void read(coords at, coords run, float* to) const {
-    float m[run_length], s[run_length];
-    read_run(mantissas, at, run, m);
-    read_run(shifts, at, run, s);
-    for (uint32_t i = 0; i < run[2] * run[3]; ++i) to[i] = mantissa_shift(m[i], s[i]).value();
+    each(at, run, [=](uint32_t i, uint16_t m, uint16_t s) { to[i] = mantissa_shift(m, s).value(); });
   }
   void write(coords at, coords run, float const* from) const {
-    float m[run_length], s[run_length];
-    for (uint32_t i = 0; i < run[2] * run[3]; ++i) {
+    each(at, run, [=](uint32_t i, uint16_t& m, uint16_t& s) {
       mantissa_shift const pair(from[i]);
-      m[i] = pair.mantissa_code(), s[i] = pair.shift_code();
+      m = uint16_t(pair.mantissa), s = uint16_t(pair.shift);
+    });
+  }
+
+ private:
+  // f(i, mantissa, shift). A run of one channel may come from pixels that have many.
+  template <class F> void each(coords at, coords run, F f) const {
+    uint16_t *const m = mantissas.at<uint16_t>(at), *const s = shifts.at<uint16_t>(at);
+    size_t const m_column = mantissas.order.step[2], s_column = shifts.order.step[2];
+    if (run[3] == 1) {
+      for (uint32_t i = 0; i < run[2]; ++i) f(i, m[i * m_column], s[i * s_column]);
+      return;
     }
-    write_run(mantissas, at, run, m);
-    write_run(shifts, at, run, s);
+    for (uint32_t x = 0; x < run[2]; ++x)
+      for (uint32_t c = 0; c < run[3]; ++c) f(x * run[3] + c, m[x * m_column + c], s[x * s_column + c]);
   }
 };
