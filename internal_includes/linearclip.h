@@ -35,6 +35,7 @@ inline Cond becomes_linearclip(Ref in, float gain = 1) {
 }
 // The same of a "ReluMinMax".
 inline Cond clamp_becomes_linearclip(Ref in) {
-  return becomes_linearclip(in) && DTYPE(in) == QUInt16 && DTYPE("*") == QUInt16;
+  Cond const limits_are_known = CONST_FLOAT("Min", 0) < CONST_FLOAT("Max", 0);
+  return becomes_linearclip(in) && DTYPE(in) == QUInt16 && DTYPE("*") == QUInt16 && limits_are_known;
 }
 }  // namespace rules

@@ -43,9 +43,12 @@ Tree padded(Tree before, Tree total) {
 // They become unsigned ones with one step size, the largest scale; what is left of the scales is at most 1.
 // The bias, which counts in steps of its own channel, is made real and then as fine as 32 bits allow.
 
+float known(Replacement const& r, OpRef constant, size_t i) {
+  return float(r.known_element(constant, int(i)));
+}
 template <class F> float largest(Replacement const& r, OpRef constant, uint32_t n, F size_of) {
   float most = 0;
-  for (uint32_t i = 0; i < n; ++i) most = std::fmax(most, size_of(r.getconst_float(constant, int(i))));
+  for (uint32_t i = 0; i < n; ++i) most = std::fmax(most, size_of(known(r, constant, i)));
   return most;
 }
 uint32_t length(Replacement const& r, OpRef x) {
@@ -58,7 +61,7 @@ float largest_scale(Replacement const& r, OpRef scale) {
 OpRef conv_bias_dequant(Replacement& r, OpDef const& as, OpRef bias, OpRef activations, OpRef scale) {
   float const step = r.outdef(activations).stepsize * largest_scale(r, scale);
   std::vector<float> real(length(r, bias));
-  for (size_t i = 0; i < real.size(); ++i) real[i] = step * r.getconst_float(bias, int(i));
+  for (size_t i = 0; i < real.size(); ++i) real[i] = step * known(r, bias, i);
   return r.graph.gen_Const_float_vec(as, real);
 }
 OpRef conv_max_scale(Replacement& r, OpDef const& as, OpRef scale) {
@@ -68,7 +71,7 @@ OpRef conv_max_scale(Replacement& r, OpDef const& as, OpRef scale) {
 OpRef conv_normal_scale(Replacement& r, OpDef const& as, OpRef scale) {
   float const most = largest_scale(r, scale);
   std::vector<float> left(length(r, scale));
-  for (size_t i = 0; i < left.size(); ++i) left[i] = r.getconst_float(scale, int(i)) / most;
+  for (size_t i = 0; i < left.size(); ++i) left[i] = known(r, scale, i) / most;
   return r.graph.gen_Const_float_vec(as, left);
 }
 OpRef conv_bias_scale(Replacement& r, OpDef const& as, OpRef bias) {

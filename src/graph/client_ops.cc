@@ -582,11 +582,16 @@ void ClientNode::check_steps(bool moves_codes) {
     if (!(def->stepsize > 0)) refuse("%s no step", has.c_str());
 }
 
-// Whether the numbers are known: another node may have to make them.
+// Whether the numbers are known: other nodes may have to make them, of constants. Real ones may even come
+// with each run, where an implementation reads them then.
 bool ClientNode::check_numbers(Operand const& x) {
   OpRef const id = def_.inputs[place(x.name)];
   OpDefPtr const& entry = c_.graph.opdefs.at(id.id);
-  if (!entry.def || !entry.def->has(opdef_flag_constbase)) return false;
+  if (!entry.def || !entry.def->has(opdef_flag_constbase)) {
+    bool const comes_with_runs = !c_.graph.ordering.records[entry.record].const_derived;
+    if (x.numbers != 'f' && comes_with_runs) refuse("%s is no constant", x.name.c_str());
+    return false;
+  }
   bool const in_rows = x.numbers == 'p';
   if (!c_.const_element(id, in_rows ? 1 : x.least - 1, in_rows))
     refuse("%s has extents %s, not %s", x.name.c_str(), text_of((*this)[x.name]).c_str(),

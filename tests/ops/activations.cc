@@ -252,10 +252,11 @@ TEST(ActivationRules, FollowTheDataIntoVtcmWhereTheyHaveAFormThere) {
     Trees parameters;
     DType type;
     bool in_croutons, flat;
-  } const cases[] = {{"TableLookup", {"p"}, QUint8, true, true},
-                     {"ReluMinMax", {"p", "p"}, QUint8, true, true},
-                     {"ReluMinMax", {"p", "p"}, QUInt16, true, true},
-                     {"ReluMinMax", {"p", "p"}, Float16, false, false}};
+  } const cases[] = {
+      {"TableLookup", {"p"}, QUint8, true, true},
+      {"ReluMinMax", {"p", "p"}, QUint8, true, true},
+      {"ReluMinMax", {gen_ConstScalar_f32(0.0f), gen_ConstScalar_f32(6.0f)}, QUInt16, true, true},
+      {"ReluMinMax", {"p", "p"}, Float16, false, false}};
   for (auto const& c : cases) {
     SCOPED_TRACE(&c - cases);
     OutputDef const image = test::Ops::def(small, c.type);

@@ -33,7 +33,7 @@ TEST(MatrixProducts, FullyConnectedLayersAreRightEverywhere) {
                            {halves, halves, halves, 8},
                            {finer_bytes, weight_codes, sums, 1},
                            {finer_bytes, other_weights, sums, 1},
-                           {finer_bytes, signed_weights, sums, 1},
+                           {finer_bytes, signed_weights, sums, 0.51f},
                            {finer_words, weight_codes, long_sums, 24},
                            {finer_bytes, weight_codes, short_sums, 1},
                            {finer_bytes, weight_codes, exact_sums, 0},

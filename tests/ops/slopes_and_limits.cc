@@ -98,5 +98,16 @@ TEST(Limits, HoldEverywhere) {
     }
 }
 
+TEST(Limits, MayComeWithEachRun) {
+  coords const image = {2, 9, 13, 37}, one = {1, 1, 1, 1};
+  auto const clamped = [](Nodes const& in, coords c) {
+    return std::clamp(in[0].at(c), in[1].at({}), in[2].at({}));
+  };
+  for (Format const& f : {floats, bytes, words})
+    expect_right_everywhere({"TKA_ReluMinMax",
+                             {data(image, f), data(one, floats, -4, -1), data(one, floats, 1, 4)},
+                             {{image, f, clamped}}});
+}
+
 }  // namespace
 }  // namespace test

@@ -198,6 +198,12 @@ TEST(ClientOps, MistakesAreToldBeforeAnythingRuns) {
        },
        " (TKA_BatchToSpace): the output is [1,16,16,4], not [1,14,14,4]"},
       {[](auto& n) {
+         auto const in = n.nodes("Input", {}, {n.def({1, 8, 8, 4}, QUint8, {1}), n.def({1, 1, 1, 1}, Int32)});
+         uint32_t const twos = n.pair(2, 2);
+         return n.node("TKA_PoolAvg2d", {in[0], twos, twos, n.pad(0), in[1]}, {1, 4, 4, 4});
+       },
+       " (TKA_PoolAvg2d): count_pad is no constant"},
+      {[](auto& n) {
          OutputDef const d = n.def({1, 8, 8, 4}, QUint8, {1});
          return n.nodes("ScoreFilter", {n.x(), n.scalar(-1)}, {d, d, d, d})[0];
        },
