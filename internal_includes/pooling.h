@@ -39,7 +39,8 @@ struct Stretch {
 };
 inline Stretch stretch_under(uint32_t window, uint32_t stride, int32_t first, uint32_t length,
                              uint32_t extent) {
-  int64_t const begin = int64_t(window) * stride + first;
+  constexpr uint64_t far_behind = uint64_t(1) << 33;  // any image
+  int64_t const begin = int64_t(std::min(uint64_t(window) * stride, far_behind)) + first;
   auto const inside = [&](int64_t x) { return uint32_t(std::clamp<int64_t>(x, 0, extent)); };
   return {inside(begin), inside(begin + length) - inside(begin)};
 }

@@ -1,4 +1,6 @@
 // Poolings, with padding that counts and padding that does not.
+#include "internal_includes/pooling.h"
+
 #include "tests/support/client.h"
 #include "tests/support/ops.h"
 #include "tests/support/surroundings.h"
@@ -119,6 +121,13 @@ TEST(Pooling, RoundsAllRowsAlike) {
           for (size_t i = 0; i < got.size(); ++i) all_alike[i] = got[i % element_size(type)];
           EXPECT_TRUE(got == all_alike) << op << window << " by " << stride << " in bands of " << tile_height;
         }
+}
+
+// Of the last one, the first row has 63 bits.
+TEST(Pooling, SeesNothingBehindTheImageHoweverFar) {
+  constexpr uint32_t most = ~0u;
+  for (auto const& [window, stride] : {std::pair(5u, 1u), {most, 1u}, {most, most}, {1u << 31, most}})
+    EXPECT_EQ(stretch_under(window, stride, 0, most, 5).count, 0u) << window << " by " << stride;
 }
 
 // A stored graph may hold windows, strides and paddings of any size.
