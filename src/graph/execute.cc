@@ -75,6 +75,16 @@ void report_failure(Graph const& g, Op const& step, GraphStatus status) try {
            code_of(status));
 } catch (std::bad_alloc const&) {}  // the status tells too, and the next run may find memory
 
+// What failed in the background, in a run that has come to its end. In a stored graph nobody may have waited
+// for it.
+GraphStatus failure_in_background(Graph const& g) {
+  for (pelk::VectorWorkItem const& work : g.spawn_work_items) {
+    GraphStatus const status = pelk::wait_for_background(*work.ret);
+    if (failed(status) && code_of(status) != status::wants_yield) return status;
+  }
+  return 0;
+}
+
 }  // namespace
 
 // Takes the turn, the fast memory and the matrix unit, always in this order, and gives back at its end what
@@ -169,7 +179,9 @@ GraphStatus Graph::Execution::do_execute_inner() {
   graph_.run.resume = 0;  // also after a run that failed half way
   graph_.run.flags.fetch_and(~RunState::finished);
   for (;;) {
-    if (GraphStatus const status = do_continue(); status != status::wants_yield) return status;
+    GraphStatus const status = do_continue();
+    if (status == 0) return failure_in_background(graph_);
+    if (status != status::wants_yield) return status;
     if (GraphStatus const status = do_yield(); failed(status)) return status;
   }
 }

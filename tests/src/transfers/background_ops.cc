@@ -150,6 +150,19 @@ TEST_F(BackgroundOpsThreaded, AreDoneAfterTheRunEvenIfNoOpWaits) {
   EXPECT_EQ(slow_ops_done, 1);
 }
 
+// A graph may be stored by anybody, and results that were never written are no success.
+TEST_F(BackgroundOpsThreaded, FailTheRunEvenIfNoOpWaits) {
+  for (uint32_t const threads : {4, 0}) {
+    test::pool_of const pool(threads);
+    Network n;
+    n.node("TestAnswerZel", {n.constant({1}), n.constant({14})});
+    ASSERT_EQ(n.finish(), 0);
+    n.graph.run_list.pop_back();
+    n.graph.compile();
+    EXPECT_EQ(n.graph.do_execute(), 14);
+  }
+}
+
 // ---- Stored graphs
 
 namespace {
