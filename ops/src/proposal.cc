@@ -108,10 +108,25 @@ struct Results {
   }
 };
 
+// Later runs find their room here. That of very many candidates is given back: nobody else could have it.
+struct Room {
+  std::vector<uint32_t> indices;
+  std::vector<Found> found;
+};
+struct RoomForOthers {
+  static constexpr size_t most_kept = 1 << 20;  // candidates
+  Room& room;
+  explicit RoomForOthers(Room& r) : room(r) {}
+  ~RoomForOthers() {
+    if (room.indices.capacity() > most_kept) room = {};
+  }
+};
+
 // Of the first n candidates, which are all that there are.
 int add_best(Results& results, Candidates const& all, size_t n, uint32_t image, Limits const& limits) {
-  static thread_local std::vector<uint32_t> indices;  // later runs find their room here
-  static thread_local std::vector<Found> found;
+  static thread_local Room room;
+  RoomForOthers const given_back(room);
+  auto& [indices, found] = room;
   indices.resize(n);
   std::iota(indices.begin(), indices.end(), 0);
   auto const degenerate = [&](uint32_t i) {

@@ -1,4 +1,6 @@
 // Fixed-point products, detection, glimpses, and the ops that only help to debug a network.
+#include <malloc.h>
+
 #include <cmath>
 
 #include "include/rule_families.h"
@@ -214,6 +216,29 @@ TEST(Proposal, KeepsTheBestBoxes) {
   EXPECT_EQ(p.run().size(), 3u);
   p.anchor = {0, 8, 8, 8};
   p.run(-1);
+}
+
+// A few words may describe a picture with boxes for all of the memory, which other graphs need too.
+TEST(Proposal, KeepsNoRoomForVeryManyBoxes) {
+  Ops t;
+  coords const one = {1, 1, 1, 1}, cells = {1, 2048, 1024, 1};
+  auto const floats = [&](std::vector<float> const& x) {
+    auto& made = t.make<cls::PlainFloat>({1, 1, 1, uint32_t(x.size())});
+    set(made, x);
+    return &made;
+  };
+  auto& best = t.make<cls::Int32>(one);
+  set<int32_t>(best, {1});
+  OpPtr const op = t.make_op(
+      "Proposal",
+      {&t.make<cls::PlainFloat>(cells), &t.make<cls::PlainFloat>({1, 2048, 1024, 4}), floats({0, 0, 8, 8}),
+       floats({20, 20}), floats({10}), floats({10}), &best, &best, floats({0.5f}), floats({1})},
+      {t.def(one, DType::Float32), t.def({1, 1, 1, 4}, DType::Float32), t.def(one, DType::Int32)});
+  ASSERT_TRUE(op);
+  auto const in_use = [] { return mallinfo2().uordblks + mallinfo2().hblkhd; };
+  size_t const before = in_use();
+  EXPECT_EQ(t.run(*op), 0);
+  EXPECT_LT(in_use(), before + (1 << 20));
 }
 
 // What it says about each pair of boxes would fill a disk.
