@@ -90,7 +90,8 @@ template <class Along> int pick_pixels(values const& out, values const& in, Alon
     if (copies && !empty(out.at)) {
       char* to = out.at.at<char>(at);
       char const* const from = in.at.at<char>({at[0], y, 0, 0});
-      for (uint32_t x = 0; x < size[2]; ++x, to += step) std::memcpy(to, from + columns(x) * step_in, bytes);
+      for (uint32_t x = 0; x < size[2]; ++x, to += step)  // a damaged graph may let its tensors overlap
+        std::memmove(to, from + columns(x) * step_in, bytes);
       return;
     }
     for (uint32_t x = 0; x < size[2]; ++x)

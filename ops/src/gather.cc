@@ -74,7 +74,7 @@ int hashtable_lookup(ConcreteTensor<Tdef>& out, cls::QuantUint8& hits, cls::Int3
     else if (recoded)
       kernels::run(*recoded, row, to, from);
     else
-      std::memcpy(to, from, row);
+      std::memmove(to, from, row);  // a damaged graph may let its tensors overlap
     static_cast<uint8_t*>(hits.raw_data())[i] = found ? hit : miss;
   }
   return 0;

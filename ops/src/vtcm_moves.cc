@@ -18,7 +18,7 @@ static bool alike(LayoutTensor const& a, LayoutTensor const& b) {
 template <class Out, class In> int data_prepare(Out& out, In const& in, Graph const&) {
   if (!alike(out, in)) return assign_front(out, in);
   for (uint32_t i = 0; i < in.blocktab_len(); ++i)
-    std::memcpy(out.blocktab_ptr()[i], in.blocktab_ptr()[i], in.blocktab_blocksize_bytes());
+    std::memmove(out.blocktab_ptr()[i], in.blocktab_ptr()[i], in.blocktab_blocksize_bytes());
   return 0;
 }
 
