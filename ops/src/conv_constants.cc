@@ -99,7 +99,8 @@ int rearrange(LayoutTensor& out, bool packed, dense_weights const& w, Tensor con
               int32_t const* scales, bool long_codes) {
   constexpr uint32_t part_width = 4;  // what the kernels for 16 bits take at a time
   if (out.total_storage_bytes() < kro_weight_bytes(w, packed)) return status::error;
-  if (stride.dim(1) == 2 && stride.dim(2) == 2)
+  auto const [b, stride_h, stride_w, d] = stride.get_dims_4();
+  if (stride_h == 2 && stride_w == 2)
     run_block_convert_rows_2way(out.raw_data(), w, packed, scales);
   else
     run_block_convert_rows(out.raw_data(), w, packed, scales,
@@ -131,7 +132,8 @@ template <class Out>
 int weights_rearrange(Out& out, QuantInt8 const& weights, Tensor const& stride, Tensor const& long_codes) {
   dense_weights w = dense(weights);
   w.zero = 0;
-  if (stride.dim(1) != stride.dim(2) || stride.dim(1) - 1 > 1) return status::error;
+  auto const [b, stride_h, stride_w, d] = stride.get_dims_4();
+  if (stride_h != stride_w || stride_h - 1 > 1) return status::error;
   return rearrange(out, std::is_same_v<Out, pkSWeights>, w, stride, nullptr, value(long_codes) != 0);
 }
 

@@ -280,13 +280,14 @@ template <class Form> int convolve(values const& out, Tensor const& in, Filter c
 
 int convolve_plain(Tensor& out, Tensor const& in, Filter const& f, Tensor const& stride) {
   auto const [b, stride_h, stride_w, d] = stride.get_dims_4();
-  return convolve(out, in, f, Plain{uint32_t(stride_h), uint32_t(stride_w)});
+  return convolve(out, in, f, Plain{stride_h, stride_w});
 }
 
 std::optional<Plain> dilated(Tensor const& stride, Tensor const& dilation) {
   float const dh = std::trunc(value(dilation)), dw = std::trunc(value(dilation, {0, 0, 0, 1}));
   if (!(dh >= 0 && dw >= 0 && dh < 0x1p31f && dw < 0x1p31f)) return std::nullopt;
-  return Plain{uint32_t(stride.dim(1)), uint32_t(stride.dim(2)), uint32_t(dh), uint32_t(dw)};
+  auto const [b, stride_h, stride_w, d] = stride.get_dims_4();
+  return Plain{stride_h, stride_w, uint32_t(dh), uint32_t(dw)};
 }
 
 }  // namespace
@@ -367,7 +368,7 @@ int float_depthwise_layer(Tensor& out, Tensor const& in, Tensor const& weights, 
 template <class T, class W>
 int conv_layer_impl_s2(T& out, T const& in, W const& weights, Tensor const& stride, Tensor const& bias,
                        Tensor const& scale) {
-  if (stride.dim(1) != 2 || stride.dim(2) != 2) {
+  if (auto const [b, stride_h, stride_w, d] = stride.get_dims_4(); stride_h != 2 || stride_w != 2) {
     log_line("tarsine/ops/src/conv:219:Oops: s2 conv is not stride 2?");
     return status::error;
   }
@@ -401,7 +402,7 @@ template <class T> int conv_depthtospace(T& out, T const& in, Shape4 const& filt
 int slicing_weights_impl(Tensor& out, Tensor const& weights, Tensor const& offset) {
   coords const to = view_of(out).size, from = view_of(weights).size;
   if (from[0] < to[0] || from[1] < to[1] || from[3] < to[3]) return status::error;
-  uint32_t const first = std::min<uint32_t>(offset.dim(3), to[2]), n = std::min(from[2], to[2] - first);
+  uint32_t const first = std::min(offset.get_dims_4()[3], to[2]), n = std::min(from[2], to[2] - first);
   clear(out);
   return assign_repeated(part(out, {0, 0, first, 0}, {to[0], to[1], n, to[3]}),
                          part(weights, {}, {to[0], to[1], n, to[3]}));

@@ -30,7 +30,8 @@ template <class Out, class In>
 int inconv_im2col(Out& out, In const& in, Shape4 const& filter, Tensor const& stride) {
   view const to = view_of(out), from = view_of(in);
   Window const w(filter.dim(0), filter.dim(1), filter.dim(2));
-  taps const window = {w.rows, w.columns, uint32_t(stride.dim(1)), uint32_t(stride.dim(2))};
+  auto const [b, stride_h, stride_w, d] = stride.get_dims_4();
+  taps const window = {w.rows, w.columns, stride_h, stride_w};
   if (filter.dim(2) != from.size[3] || !fits_one_slice(window, from.size[3]) || empty(from) ||
       to.size[0] > from.size[0] || to.size[3] > slice || !starts_at_block(to))
     return status::error;

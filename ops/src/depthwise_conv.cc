@@ -139,7 +139,7 @@ namespace {
 int convolve(LayoutTensor& out, LayoutTensor const& in, LayoutTensor const& weights, Tensor const& stride,
              Tensor const& groups, Tensor const& shift) {
   view const to = view_of(out), from = view_of(in);
-  auto const step = [&](int axis) { return std::max<uint32_t>(uint32_t(stride.dim(axis)), 1); };
+  auto const step = [strides = stride.get_dims_4()](int axis) { return std::max(strides[axis], 1u); };
   kernels::dwconv_filter const f = {.size = uint32_t(weights.dim(0)),
                                     .stride_h = step(1),
                                     .stride_w = step(2),

@@ -87,7 +87,7 @@ template <class T> int batch_matmul_codes_adj_b(T& out, T const& a, T const& b) 
 }
 
 template <class T> int matmul_impl(T& out, T const& in, T const& weights) {
-  if (in.dim(3) != weights.dim(3)) {
+  if (view_of(in).size[3] != view_of(weights).size[3]) {
     log_line("tarsine/ops/src/matmul:59:invalid matrix shapes");
     return status::bad_shapes;
   }
@@ -95,12 +95,12 @@ template <class T> int matmul_impl(T& out, T const& in, T const& weights) {
 }
 
 template <class T> int matmul_bias_impl(T& out, T const& in, T const& weights, T const& bias) {
-  if (in.dim(3) != weights.dim(3)) {
+  if (view_of(in).size[3] != view_of(weights).size[3]) {
     log_line("tarsine/ops/src/matmul:95:invalid matrix shapes");
     return status::bad_shapes;
   }
-  if (view_of(bias).size != coords{1, 1, 1, uint32_t(out.dim(3))}) {
-    log_line("tarsine/ops/src/matmul:102:invalid bias depth %zu\n", size_t(bias.dim(3)));
+  if (view_of(bias).size != coords{1, 1, 1, view_of(out).size[3]}) {
+    log_line("tarsine/ops/src/matmul:102:invalid bias depth %zu\n", size_t(view_of(bias).size[3]));
     return status::bad_shapes;
   }
   return multiply(out, in, weights, bias);

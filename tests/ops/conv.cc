@@ -591,6 +591,22 @@ TEST(Convolutions, FindTheWeightsOfEachOutputHoweverManyAreStored) {
   });
 }
 
+// A stored graph may hand over any shape as the stride. One with a single extent has none for the columns.
+TEST(Convolutions, RefuseStridesOfAnotherRank) {
+  Ops t;
+  auto& weights = t.make<cls::QuantUint8>({1, 1, 32, 32});
+  auto& inverse = t.make<cls::QuantInt32>({1, 1, 1, 32});
+  TensorShape<1> const only_rows({1});
+  for (bool const has_columns : {true, false}) {
+    Tensor const* const stride = has_columns ? t.shape({1, 1, 1, 1}) : &only_rows;
+    OpPtr const op =
+        t.make_op("ConvLayer.opt.convert_weights_to_signed", {&weights, stride, &inverse, t.scalar(0)},
+                  {Ops::def({1, 1, 32, 32}, DType::QInt8)});
+    ASSERT_TRUE(op);
+    EXPECT_EQ(t.run(*op) == 0, has_columns);
+  }
+}
+
 // Preparing a graph that pads an image to any size would take as long as a client likes.
 TEST(Convolutions, RefusePaddingThatIsNotRead) {
   auto const prepared = [](int32_t above, int32_t right) {
