@@ -30,14 +30,17 @@ Operand constant(coords size, Format const& f) {
   size_t const elements = size_t(size[0]) * size[1] * size[2] * size[3];
   std::vector<float> numbers(elements);
   std::vector<uint8_t> small(elements);
+  std::vector<uint16_t> medium(elements);
   std::vector<int32_t> wide(elements);
   for (size_t i = 0; i < elements; ++i) {
     numbers[i] = float(i * 7 % 33) / 16 - 1;
     small[i] = uint8_t(i * 37);
+    medium[i] = uint16_t(i * 3700);
     wide[i] = int32_t(i * 37 % 251);
   }
   return {def(size, f), f.type == Float32           ? bytes_of(numbers)
                         : element_size(f.type) == 1 ? bytes_of(small)
+                        : element_size(f.type) == 2 ? bytes_of(medium)
                                                     : bytes_of(wide)};
 }
 Operand ints(coords size, std::vector<int32_t> const& numbers) {
@@ -109,6 +112,10 @@ class Ops {
           {data(blocks, f), constant({3, 3, 32, 1}, weight_codes), shape({1, 1, 1, 1}),
            constant({1, 1, 1, 32}, floats), constant({1, 1, 1, 32}, floats), once},
           {1, 6, 6, 32}, f);
+      add("DepthwiseConvLayerWithDilation",  // over time, and with gaps
+          {data({1, 1, 48, 32}, f), constant({1, 17, 32, 1}, weight_codes), shape({1, 1, 1, 1}),
+           constant({1, 1, 1, 32}, floats), constant({1, 1, 1, 32}, floats), list({1, 2})},
+          {1, 1, 16, 32}, f);
       add("TKA_FullyConnected",
           {data({1, 1, 3, 16}, f), constant({1, 1, 8, 16}, weight_codes), constant({1, 1, 1, 8}, wide_codes)},
           {1, 1, 3, 8}, f);
@@ -127,6 +134,7 @@ class Ops {
       Operand const x = data(blocks, f), twos = list({2, 2}), nothing = pads({0, 0, 0, 0}), no = list({0});
       add("TKA_PoolMax2d", {x, twos, twos, nothing}, {1, 4, 4, 32}, f);
       add("TKA_PoolMax2d", {data(odd, f), list({3, 3}), list({1, 1}), pads({1, 1, 1, 1})}, odd, f);
+      add("TKA_PoolMax2d", {x, list({1, 1}), twos, nothing}, {1, 4, 4, 32}, f);
       add("TKA_PoolAvg2d", {x, twos, twos, nothing, no}, {1, 4, 4, 32}, f);
       add("TKA_PoolAvg2d", {data(odd, f), list({3, 3}), list({1, 1}), pads({1, 1, 1, 1}), no}, odd, f);
       add("TKA_ResizeBilinear", {x, no, list({1})}, {1, 16, 16, 32}, f);
@@ -148,6 +156,8 @@ class Ops {
     add("TKA_ElementWiseDivide", {data(odd, bytes), data(odd, fine)}, odd, bytes);
     for (Format const& f : {bytes, words, floats}) {
       add("TKA_ElementWisePower", {data(odd, f), number(2)}, odd, f);
+      add("TKA_ElementWisePower", {data(odd, f), number(-1.5f)}, odd, f);
+      add("TKA_ElementWisePower", {number(3), data(odd, f)}, odd, f);
       add("TKA_Relu1", {data(odd, f)}, odd, f);
       add("TKA_Relu6", {data(blocks, f)}, blocks, f);
       add("TKA_ReluMinMax", {data(odd, f), number(-1), number(2)}, odd, f);
@@ -242,6 +252,9 @@ class Ops {
     add("Hashtable_lookup",
         {data({1, 1, 1, 3}, integers), data({1, 1, 1, 4}, integers), data({4, 1, 1, 5}, floats)},
         {def({3, 1, 1, 5}, floats), def({1, 1, 1, 3}, bytes)});
+    add("Hashtable_lookup",
+        {data({1, 1, 1, 3}, integers), data({1, 1, 1, 4}, integers), data({4, 1, 1, 5}, bytes)},
+        {def({3, 1, 1, 5}, fine), def({1, 1, 1, 3}, bytes)});
     add("TKA_ExtractGlimpse",
         {data({2, 6, 7, 3}, floats), data({1, 1, 2, 2}, floats), list({3, 4}), list({1}), list({1}),
          list({0})},
