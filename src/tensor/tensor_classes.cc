@@ -119,9 +119,9 @@ void LayoutTensor::enum_memory_blocks(pelk::MemBlockEnumerator& e) const {
 void share_storage(LayoutTensor& out, LayoutTensor const& in, coords start) {
   view const from = in.elements();
   if (out.flat_or_weights()) {
-    size_t const skipped = from.find(start).element * from.order.bytes;
-    if (skipped + out.total_storage_bytes() > in.total_storage_bytes())
-      throw std::out_of_range("share_storage");
+    size_t const skipped = from.find(start).element * from.order.bytes;  // any number, for any start
+    size_t const needed = out.total_storage_bytes(), all = in.total_storage_bytes();
+    if (needed > all || skipped > all - needed) throw std::out_of_range("share_storage");
     out.data_ = skipped ? static_cast<char*>(in.data_) + skipped : in.data_;
     return;
   }

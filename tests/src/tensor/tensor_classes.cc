@@ -218,6 +218,12 @@ TEST(TensorClass, SharesThePartOfAnother) {
   share_storage(reshaped, flat, {0, 2});
   EXPECT_EQ(reshaped.raw_data(), view_of(flat).at<void>({0, 2, 0, 0}));
   EXPECT_THROW(share_storage(reshaped, flat, {0, 3}), std::out_of_range);
+
+  // So far behind the start that, in 64 bits, it is 4096 bytes before it.
+  auto const many = tensor_kind<QuantUint8>.make(definition(DType::QUint8, {1, 1, 1, 3u << 30}), t.graph);
+  EXPECT_THROW(share_storage(t.make<QuantUint8>({1, 1, 1, 8192}), static_cast<LayoutTensor&>(*many),
+                             {1908874353, 1908874353, 1908874355, 1073737728}),
+               std::out_of_range);
 }
 
 TEST(TensorClass, CopiesOutliveWhatTheyWereMadeFrom) {
