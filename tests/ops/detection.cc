@@ -342,6 +342,12 @@ TEST(PPrint, ShowsATensor) {
   EXPECT_EQ(printed({5, 0, 0, 2}), header + "\n[\n  [\n       1.00  10.00\n  ]\n]\n\n");
   EXPECT_EQ(printed({5, 0, 1, 0}), header + "\n[\n  [\n    [\n         1\n        10\n    ]\n  ]\n]\n\n");
   EXPECT_EQ(printed({5, 1, 0, 2}), "");
+
+  auto& many = t.make<cls::QuantUint8>({1, 1, 1, 400'000});  // more than it holds at a time
+  std::memset(many.raw_data(), 0, many.total_storage_bytes());
+  OpPtr const op = t.make_op("PPrint", {&many}, {});
+  std::string const all = printed_by([&] { t.run(*op); });
+  EXPECT_EQ(occurrences(all, "."), 400'000);
 }
 
 TEST(QuantizeForTest, ShowsWhatAnEncodingKeeps) {
