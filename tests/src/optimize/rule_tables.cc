@@ -182,7 +182,7 @@ std::string errors_in(pelk::OptimizationPasses const& passes) {
   for (Rule const& rule : all) {
     Findings found;
     for (unsigned seed = 0;
-         seed < 50 || (seed < 1500 && found.held == 0) || (seed < 10000 && !found.ended);) {
+         seed < 50 || (seed < 1500 && found.held == 0) || (seed < 30000 && !found.ended);) {
       Graph g(1);  // a large one takes longer to look through
       for (int i = 0; i < 50; ++i) try_rule(rule, g, seed++, found);
     }
