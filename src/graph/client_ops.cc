@@ -127,6 +127,12 @@ class ClientNode {
       if (output()[i] > e[i])
         return refuse("the output is %s, at most %s", text_of(output()).c_str(), text_of(e).c_str());
   }
+  // Of an op with several. Those that nobody reads don't matter.
+  void output_has(int i, int64_t least, int64_t most = INT64_MAX) {
+    OpDef const* const out = c_.graph.implement_OUTPUT_OF(def_.id, i, false);
+    int64_t const n = out ? elements(extents(out->output)) : least;
+    if (n < least || n > most) refuse("output %d has %lld elements, not %lld", i, n + 0ll, least + 0ll);
+  }
 
  private:
   static Extents extents(OutputDef const& d) {
@@ -173,16 +179,18 @@ void clamped(Node& n) { clamped_from(n.real("min"), n); }
 void clamped_from_zero(Node& n) { clamped_from(0, n); }
 
 // Either is repeated along its extents of 1.
-void two(Node& n) {
+Extents both(Node& n) {
   Extents const a = n["a"], b = n["b"];
-  Extents both;
+  Extents all;
   for (int i = 0; i < 4; ++i) {
     if (a[i] != b[i] && a[i] != 1 && b[i] != 1)
-      return n.refuse("a is %s, b is %s", text_of(a).c_str(), text_of(b).c_str());
-    both[i] = std::max(a[i], b[i]);
+      n.refuse("a is %s, b is %s", text_of(a).c_str(), text_of(b).c_str());
+    all[i] = std::max(a[i], b[i]);
   }
-  n.output_is_within(both);
+  return all;
 }
+void two(Node& n) { n.output_is_within(both(n)); }
+void compared(Node& n) { n.output_is(both(n)); }
 
 // The place of the windows that move over an image. The last ones may end beyond it.
 Extents places(Node& n, Pair const& padding, Pair const& window, Pair const& stride) {
@@ -205,10 +213,7 @@ Pair taps(Node const& n) {
   return {reach(weights[0], gaps[0]), reach(weights[1], gaps[1])};
 }
 
-void bias_for(Node& n, int64_t outputs) {
-  if (n["bias"][3] < outputs)
-    n.refuse("bias has depth %lld, weights make %lld", n["bias"][3] + 0ll, outputs + 0ll);
-}
+void bias_for(Node& n, int64_t outputs) { n.equal("bias has depth", n["bias"][3], "weights make", outputs); }
 
 void convolution(Node& n) {
   Extents const weights = n["weights"];
@@ -223,6 +228,11 @@ void convolution(Node& n) {
   n.output_is_within(most);
 }
 
+void convolution_with_scales(Node& n) {
+  convolution(n);
+  n.equal("scale has depth", n["scale"][3], "weights make", n["weights"][3]);
+}
+
 void depthwise(Node& n) {
   Extents const stride = n["stride"];
   if (stride[0] != 1 || stride[3] != 1)
@@ -230,6 +240,7 @@ void depthwise(Node& n) {
   n.equal("weights have depth", n["weights"][2], "x has", n["x"][3]);
   n.equal("weights have filters for a channel", n["weights"][3], "takes", 1);
   bias_for(n, n["x"][3]);
+  n.equal("scale has depth", n["scale"][3], "x has", n["x"][3]);
   n.output_is_within(places(n, {}, taps(n), {stride[1], stride[2]}));
 }
 
@@ -247,14 +258,15 @@ void product(Node& n) {
   if (n.number("adj_a")) std::swap(a[2], a[3]);
   if (n.number("adj_b")) std::swap(b[2], b[3]);
   n.equal("a has columns", a[3], "b has rows", b[2]);
-  n.equal("the output has rows", n.output()[2], "a has", a[2]);
-  n.output_is_within({std::max(a[0], b[0]), std::max(a[1], b[1]), a[2], b[3]});
+  for (int i = 0; i < 2; ++i)
+    if (b[i] != a[i] && b[i] != 1) n.refuse("a is %s, b is %s", text_of(a).c_str(), text_of(b).c_str());
+  n.output_is({a[0], a[1], a[2], b[3]});
 }
 
 void pool(Node& n) { n.output_is_within(places(n, padding(n), n.pair("window"), n.pair("stride"))); }
 
 void resized(Node& n) {
-  n.output_is_within({n["x"][0], n.output()[1], n.output()[2], n["x"][3]});
+  n.output_is({n["x"][0], n.output()[1], n.output()[2], n["x"][3]});
   if (n.number("align_corners") && n.has("half_pixel") && n.number("half_pixel"))
     n.refuse("only one of align_corners and half_pixel may be 1");
 }
@@ -264,18 +276,22 @@ void reshaped(Node& n) {
 }
 
 // Factors and shifts are repeated, x isn't.
+void repeated(Node& n, char const* operand, Extents const& size) {
+  for (int i = 0; i < 4; ++i)
+    if (size[i] != 1 && size[i] != n["x"][i])
+      n.refuse("%s is %s, x is %s", operand, text_of(size).c_str(), text_of(n["x"]).c_str());
+}
 void scaled(Node& n) {
   as_x(n);
-  for (size_t k = 1; k < n.inputs(); ++k)
-    for (int i = 0; i < 4; ++i)
-      if (int64_t const extent = n.input(k)[i]; extent != 1 && extent != n["x"][i])
-        return n.refuse("%s is %s, x is %s", n.name(k), text_of(n.input(k)).c_str(), text_of(n["x"]).c_str());
+  for (size_t k = 1; k < n.inputs(); ++k) repeated(n, n.name(k), n.input(k));
 }
 
 void normed(Node& n) {
-  part_of_x(n);
-  for (char const* const x : {"gamma", "beta"})
+  as_x(n);
+  for (char const* const x : {"gamma", "beta"}) {
     if (n.type(x) != Float32) n.refuse("%s is %s, not Float32", x, DType_name(n.type(x)));
+    repeated(n, x, n[x]);
+  }
 }
 
 void softmax(Node& n) {
@@ -288,11 +304,18 @@ void looked_up(Node& n) {
   if (n["table"][3] < 256) n.equal("table has length", n["table"][3], "codes are", 256);
 }
 
-void reduced(Node& n) {
+int64_t left_by_axes(Node& n) {
   Extents left = n["x"];
   for (int i = 0; i < n["axes"][3]; ++i)
     if (int64_t const axis = n.number("axes", i); axis >= -4 && axis <= 3) left[axis & 3] = 1;
-  n.equal("the output has elements", elements(n.output()), "x makes", elements(left));
+  return elements(left);
+}
+void reduced(Node& n) {
+  n.equal("the output has elements", elements(n.output()), "x makes", left_by_axes(n));
+}
+void moments(Node& n) {
+  int64_t const left = left_by_axes(n);
+  for (int const i : {0, 1}) n.output_has(i, left, left);
 }
 
 void padded(Node& n) {
@@ -421,12 +444,29 @@ void transposed(Node& n) {
 // ---- Detection
 
 void found(Node& n) {
-  if (n["values"][0] < n["keys"][3]) n.equal("values have rows", n["values"][0], "keys are", n["keys"][3]);
+  auto const [rows, h, w, d] = n["values"];
+  int64_t const lookups = n["lookups"][3];
+  if (rows < n["keys"][3]) n.equal("values have rows", rows, "keys are", n["keys"][3]);
+  n.output_has(0, elements({lookups, h, w, d}));
+  n.output_has(1, lookups);
 }
 void filtered(Node& n) {
   if (!(n.real("threshold") >= 0)) n.refuse("threshold is %g", n.real("threshold"));
+  auto const [_, h, w, d] = n["x"];
+  n.output_has(0, elements({1, h, w, d}));
+  n.output_has(1, elements({1, 1, h, w}));
 }
-void glimpsed(Node& n) { n.output_is({n["x"][0], n.number("size", 0), n.number("size", 1), n["x"][3]}); }
+void glimpsed(Node& n) {
+  int64_t const images = n["x"][0];
+  n.output_is({images, n.number("size", 0), n.number("size", 1), n["x"][3]});
+  if (int64_t const all = elements(n["offsets"]); all < 2 * images)
+    n.equal("offsets are", all, "x needs", 2 * images);
+}
+void coloured(Node& n) {
+  auto const [images, rows, columns, depth] = n["x"];
+  if (rows % 3 || columns % 2 || depth != 1) n.refuse("x is %s", text_of(n["x"]).c_str());
+  n.output_is({images, rows / 3 * 2, columns, 3});
+}
 
 // ---- The ops
 
@@ -437,7 +477,7 @@ using enum ClientOp::Trait;
 constexpr ClientOp ops[] = {
     // Layers
     {"TKA_Conv2d", "x, weights, bias, stride i2, pad, groups i1, dilation i2", any, convolution},
-    {"TKA_Conv2d_w_scale", "x, weights, bias, stride i2, pad, groups i1, dilation i2, scale", any, convolution},
+    {"TKA_Conv2d_w_scale", "x, weights, bias, stride i2, pad, groups i1, dilation i2, scale", any, convolution_with_scales},
     {"DepthwiseConvLayerWithDilation", "x, weights, stride, bias, scale, dilation i2", any, depthwise},
     {"TKA_FullyConnected", "x, weights, bias", any, dense},
     {"TKA_MatMul", "a, b, adj_a i1, adj_b i1", any, product},
@@ -447,9 +487,9 @@ constexpr ClientOp ops[] = {
 
     // Element by element
     {"TKA_ElementWiseAdd TKA_ElementWiseSubtract TKA_ElementWiseMultiply TKA_ElementWiseMinimum "
-     "TKA_ElementWiseMaximum TKA_ElementWiseDivide TKA_ElementWiseEqual TKA_ElementWiseNotEqual "
-     "TKA_ElementWiseLess TKA_ElementWiseLessEqual TKA_ElementWiseGreater TKA_ElementWiseGreaterEqual "
-     "LogicalAnd LogicalOr", "a, b", any, two},
+     "TKA_ElementWiseMaximum TKA_ElementWiseDivide", "a, b", any, two},
+    {"TKA_ElementWiseEqual TKA_ElementWiseNotEqual TKA_ElementWiseLess TKA_ElementWiseLessEqual "
+     "TKA_ElementWiseGreater TKA_ElementWiseGreaterEqual LogicalAnd LogicalOr", "a, b", any, compared},
     {"TKA_ElementWisePower", "x, exponent, [scale], [shift]", any},
     {"TKA_ElementWiseSquareRoot Neg", "x", codes, as_x},
     {"TKA_ElementWiseFloor TKA_Gelu TKA_HardSwish Ceiling Reciprocal", "x", bytes, as_x},
@@ -461,7 +501,7 @@ constexpr ClientOp ops[] = {
 
     // Along axes
     {"TKA_ReduceSum TKA_ReduceMean TKA_ReduceMin TKA_ReduceMax", "x, axes iN, keepdims i1", any, reduced},
-    {"TKA_Moments", "x, axes iN, keepdims i1", any, nullptr, several_outputs},
+    {"TKA_Moments", "x, axes iN, keepdims i1", any, moments, several_outputs},
     {"Prod SumSquared", "x, axes iN", any},
     {"TKA_Softmax", "x, beta f1, [axis i1]", any, softmax},
     {"TKA_Batchnorm", "x, weights, bias", any, scaled},
@@ -497,7 +537,7 @@ constexpr ClientOp ops[] = {
     {"ScoreFilter", "x, threshold f1", bytes, filtered, several_outputs},
     {"Hashtable_lookup", "lookups, keys, values", any, found, several_outputs},
     {"TKA_ExtractGlimpse", "x, offsets, size i2, centered i1, normalized i1, noise i1", any, glimpsed},
-    {"TKA_Nv21ToRgb", "x, order i1", bytes},
+    {"TKA_Nv21ToRgb", "x, order i1", bytes, coloured},
 };
 // clang-format on
 

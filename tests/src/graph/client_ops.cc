@@ -154,11 +154,26 @@ TEST(ClientOps, MistakesAreToldBeforeAnythingRuns) {
          uint32_t const x = n.x(), no = n.integer(0);
          return n.node("TKA_MatMul", {x, n.weights({1, 8, 4, 4}), no, no}, {1, 8, 8, 50'000'000});
        },
-       " (TKA_MatMul): the output is [1,8,8,50000000], at most [1,8,8,4]"},
+       " (TKA_MatMul): the output is [1,8,8,50000000], not [1,8,8,4]"},
       {[](auto& n) {
          return n.node("TKA_ReluMinMax", {n.x(), n.scalar(2), n.scalar(2)});
        },
        " (TKA_ReluMinMax): limits are 2 and 2"},
+      {[](auto& n) {
+         uint32_t const x = n.x();
+         return n.node("TKA_ElementWiseLess", {x, x}, {1, 8, 7, 4});
+       },
+       " (TKA_ElementWiseLess): the output is [1,8,7,4], not [1,8,8,4]"},
+      {[](auto& n) {
+         OutputDef const d = n.def({1, 1, 1, 3}, Float32);
+         uint32_t const x = n.x({1, 8, 8, 4}, Float32);
+         return n.nodes("TKA_Moments", {x, n.pair(1, 2), n.integer(1)}, {d, d})[0];
+       },
+       " (TKA_Moments): output 0 has 3 elements, not 4"},
+      {[](auto& n) {
+         return n.node("TKA_Nv21ToRgb", {n.x({1, 8, 8, 1}), n.integer(0)}, {1, 6, 8, 3});
+       },
+       " (TKA_Nv21ToRgb): x is [1,8,8,1]"},
       {[](auto& n) {
          return n.node("ReluX", {n.x(), n.scalar(-1)});
        },
