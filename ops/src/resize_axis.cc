@@ -61,6 +61,7 @@ struct Window {
 Window window_of(Context c, Split_Context const& piece, OpRef in, OpRef table) {
   kernels::resize_axis const axis = axis_table_of(c, table).axis();
   int64_t const inputs = c.outdef(in).max_sizes[piece.dim];
+  constexpr int64_t one = int64_t(1) << 32;  // pixel
   int64_t const block = piece.dim == 1 ? c.config.tile_height : std::max(64 / c.config.tile_height, 1u);
 
   int64_t const from = axis.position(piece.start), to = axis.position(piece.start + piece.size - 1);
@@ -68,7 +69,8 @@ Window window_of(Context c, Split_Context const& piece, OpRef in, OpRef table) {
     return std::clamp<int64_t>(at >> 32, 0, std::max(inputs, int64_t(1)) - 1);
   };
   int64_t const first = pixel(from) / block * block;
-  int64_t const end = std::min(inputs, (pixel(to + UINT32_MAX) + block) / block * block);
+  int64_t const end =
+      std::min(inputs, (pixel(std::min(to, INT64_MAX - one) + one - 1) + block) / block * block);
   return {uint32_t(first), uint32_t(std::max(end - first, int64_t(0))), {from - (first << 32), axis.step}};
 }
 

@@ -63,7 +63,8 @@ int resize_bilinear_slice_ref(Tensor& out, Tensor const& in, cls::Int32 const& r
   if (!axes) return status::error;
   auto const along = [&](AxisTable const& table, uint32_t inputs) {
     kernels::resize_axis axis = table.axis();
-    axis.start += 1 << 7;  // so that a fraction cut off to 24 bits is the nearest
+    axis.start =
+        int64_t(uint64_t(axis.start) + (1 << 7));  // so that a fraction cut off to 24 bits is the nearest
     return [=](uint32_t i) {
       auto const [before, after, fraction] = axis(i, inputs);
       return Place{before, after, float(fraction >> 8) * 0x1p-24f};
