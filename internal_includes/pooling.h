@@ -74,7 +74,7 @@ void add_runs(float* to, float const* const* from, uint32_t n, size_t length, fl
 // down need them, too.
 class Band {
  public:
-  static constexpr uint32_t most_rows = 8, most_elements = 4 * run_length;  // of a row
+  static constexpr uint32_t most_rows = 8, most_elements = run_length;  // of a row
 
   explicit Band(values const& v) : v_(v) { held_.fill(~0u); }
 
@@ -97,6 +97,7 @@ class Band {
 };
 
 constexpr uint32_t most_columns_of_window = 64;
+constexpr uint32_t most_results = 1024;  // of a row at once: the rows under them stay in the first cache
 
 // As pool_in_reals, for neighbours that make a run of each row. The columns under them are added up first,
 // each of them once.
@@ -153,7 +154,7 @@ void pool_in_reals(values const& out, values const& in, kernels::window const& k
   auto const [B, H, W, D] = out.at.size;
   uint32_t const channels = std::clamp(D, 1u, Band::most_elements / std::max(k.width, 16u));
   uint32_t const columns =
-      std::min((Band::most_elements / channels - k.width) / k.stride_w + 1, run_length / channels);
+      std::min((Band::most_elements / channels - k.width) / k.stride_w + 1, most_results / channels);
   for (uint32_t b = 0; b < B; ++b)
     for (uint32_t w = 0; w < W; w += columns)
       for (uint32_t d = 0; d < D; d += channels)

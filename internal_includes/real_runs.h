@@ -4,10 +4,14 @@
 #pragma once
 #include "include/tensor_access.h"
 
-constexpr uint32_t run_length = 1024;  // elements
+// In elements. To begin a copy of one costs as much as to copy 500; beyond this, its floats would fall out of
+// the first cache between two steps.
+constexpr uint32_t run_length = 4096;
 
-// f(at, size) for the runs that make up a tensor of this size, in order.
-template <class F> void each_run(coords const& size, F f, uint32_t most_columns = run_length) {
+// f(at, size) for the runs that make up a tensor of this size, in order. The compiler inlines nothing with so
+// large arrays by itself, and small runs would notice.
+template <class F>
+[[gnu::flatten]] void each_run(coords const& size, F f, uint32_t most_columns = run_length) {
   uint32_t const channels = std::clamp(size[3], 1u, run_length),
                  columns = std::min(run_length / channels, most_columns);
   for (coords at{}; at[0] < size[0]; ++at[0])

@@ -24,7 +24,8 @@ int instancenorm_impl(T& out, T const& in, G const& gamma, B const& beta, PlainF
 
   each_run({size[0], 1, 1, size[3]}, [&](coords at, coords run) {
     auto const image = [&](values const& v) { return part(v, at, {1, size[1], size[2], run[3]}); };
-    double sum[run_length] = {}, squares[run_length] = {};
+    double sum[run_length], squares[run_length];
+    for (double* const total : {sum, squares}) std::fill_n(total, run[3], 0.0);
     add_up(image(in), sum, run, std::plus<double>());
     add_up(image(in), squares, run, [](double sum, float x) { return sum + double(x) * x; });
     float mean[run_length], factor[run_length];

@@ -45,8 +45,9 @@ int l2norm_compute_ssq_impl(QuantUint16& mantissa, QuantUint16& shift, QuantUint
   auto const group = all_reduced(shape, codes);
   float const unit = value(scale);
   each_run(groups, [&](coords at, coords run) {
-    double squares[run_length] = {};
+    double squares[run_length];
     float factor[run_length];
+    std::fill_n(squares, run[2] * run[3], 0.0);
     add_up(group(at, run), squares, run, [](double sum, float x) { return sum + double(x) * x; });
     for (uint32_t i = 0; i < run[2] * run[3]; ++i)
       factor[i] = 1 / ((squares[i] < 1e-5 ? 1.0f : float(std::sqrt(squares[i]))) * unit);

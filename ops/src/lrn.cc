@@ -62,7 +62,9 @@ int normalise(values const& out, values const& in, Around const& around, float b
   int64_t const rows = radius(around.pixels, 1), columns = radius(around.pixels, 2),
                 channels = radius(around.channels, 3);
   each_run(in.at.size, [&](coords at, coords run) {
-    float sums[run_length] = {}, x[run_length];
+    uint32_t const n = run[2] * run[3];
+    float sums[run_length], x[run_length];
+    std::fill_n(sums, n, 0.0f);
     read_run(in, at, run, x);
     if (rows == 0 && columns == 0 && channels >= 0 && run[3] == in.at.size[3])
       add_squares_of_channels(sums, x, run, uint32_t(channels));
@@ -71,7 +73,6 @@ int normalise(values const& out, values const& in, Around const& around, float b
         for (int64_t w = -columns; w <= columns; ++w)
           for (int64_t d = -channels; d <= channels; ++d) add_squares(sums, run, in, at, {0, h, w, d});
     // One after the other: in a single loop, too few of the long chains would be on the way at a time.
-    uint32_t const n = run[2] * run[3];
     kernels::run([=](float sum) { return kernels::logarithm(bias + alpha * sum) * -beta; }, n, sums, sums);
     kernels::run([](float x, float log) { return x * kernels::exponential(log); }, n, x, x, sums);
     write_run(out, at, run, x);
