@@ -31,6 +31,9 @@ inline Cond in_codes(Ref const& image = "Activations") {
   return has_unsigned_codes(image) && DTYPE("*") == DTYPE(image) && DTYPE("Weights") == QUint8;
 }
 
+// How far the taps lie apart along an axis of the filter. A single one has none beside it.
+inline Size gap_of_taps(int axis) { return IF(DIM("Weights", axis) == 1, 1, CONST_INT("Dilation", axis, 0)); }
+
 // Filters that the matrix unit knows, by their strides. With stride 1, larger ones run tap by tap, as those
 // with a dilation do: these may have so many rows and columns together.
 inline Cond const filter_for_stride_1 = height < 9 && width < 9,

@@ -207,7 +207,7 @@ void named_layers() {
 
 void dilations() {
   Tree const conv = Op("ConvLayerWithDilation", layer_operands, "Dilation");
-  Int const dh = CONST_INT("Dilation", 0), dw = CONST_INT("Dilation", 1);
+  Size const dh = gap_of_taps(0), dw = gap_of_taps(1);
   rule(2001, conv, dh == 1 && dw == 1, Op("ConvLayer_valid", layer_operands));
   rule(2001, conv, dh >= 1 && dw >= 1 && (dh > 1 || dw > 1),
        Op("ConvLayer_valid.dilated", layer_operands, "Dilation"));

@@ -329,7 +329,7 @@ void choose_unit() {
 
 void dilated_layers() {
   Tree const dilated = Op("DepthwiseConvLayerWithDilation", layer_operands, "Dilation");
-  Int const dh = CONST_INT("Dilation", 0), dw = CONST_INT("Dilation", 1);
+  Size const dh = gap_of_taps(0), dw = gap_of_taps(1);
   rule(2001, dilated,
        in_codes() && dh >= 1 && dw >= 1 && (dh > 1 || dw > 1) && DIM("*", 3) == DIM("Activations", 3),
        Op("ConvLayerWithDilation", "Activations", full_weights("Weights_DW2Full"), "Stride", "Bias", "Scale",

@@ -98,6 +98,14 @@ TEST(Convolutions, OfOnePixelReadOnlyWhatTheyNeed) {
   EXPECT_EQ(std::ranges::count(ops_made(c, Place::alone), "Decimate.tcm"), 1);
 }
 
+// Clients may give a dilation all the same.
+TEST(Convolutions, OfOnePixelHaveNoGaps) {
+  OpCase c = layer("ConvLayerWithDilation", {{1, 16, 16, 64}, {1, 1, 64, 64}, {1, 8, 8, 64}, 2, 2},
+                   finer_bytes, weight_codes, sums);
+  c.operands.push_back(constant({1, 1, 1, 2}, integers, {2, 2}));
+  EXPECT_EQ(std::ranges::count(ops_made(c, Place::alone), "FloatConvLayer"), 0);
+}
+
 // One reader may want the result in another encoding, or only a part of it.
 TEST(Convolutions, RunOnceForAllWhoReadThem) {
   coords const size = {1, 8, 8, 64};
