@@ -629,7 +629,8 @@ bool ClientNode::check_numbers(Operand const& x) {
   OpDefPtr const& entry = c_.graph.opdefs.at(id.id);
   if (!entry.def || !entry.def->has(opdef_flag_constbase)) {
     bool const comes_with_runs = !c_.graph.ordering.records[entry.record].const_derived;
-    if (x.numbers != 'f' && comes_with_runs) refuse("%s is no constant", x.name.c_str());
+    bool const may_come = x.numbers == 'f' && elements((*this)[x.name]) == x.least;
+    if (comes_with_runs && !may_come) refuse("%s must be constant", x.name.c_str());
     return false;
   }
   bool const in_rows = x.numbers == 'p';

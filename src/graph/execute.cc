@@ -241,6 +241,8 @@ GraphStatus Graph::execute(std::span<tarsine_nn_tensordef const> inputs,
   }
   for (size_t i = 0; i < inputs.size(); ++i) {
     size_t const need = bind(input_tensors[i].get(), inputs[i]);
+    if (need != 0 && inputs[i].data_valid_len > need)  // floats for codes, say
+      log_line("input %zu with %u bytes, takes %zu", i, inputs[i].data_valid_len, need);
     if (need <= inputs[i].data_len) continue;
     log_line("tarsine/src/graph:3271:Expected %zu bytes of data for input %d, but only found %d bytes\n",
              need, int(i), int(inputs[i].data_len));

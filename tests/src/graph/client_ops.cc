@@ -217,7 +217,11 @@ TEST(ClientOps, MistakesAreToldBeforeAnythingRuns) {
          uint32_t const twos = n.pair(2, 2);
          return n.node("TKA_PoolAvg2d", {in[0], twos, twos, n.pad(0), in[1]}, {1, 4, 4, 4});
        },
-       " (TKA_PoolAvg2d): count_pad is no constant"},
+       " (TKA_PoolAvg2d): count_pad must be constant"},
+      {[](auto& n) {
+         return n.node("TKA_Softmax", {n.scalar(1), n.x()});
+       },
+       " (TKA_Softmax): beta must be constant"},
       {[](auto& n) {
          OutputDef const d = n.def({1, 8, 8, 4}, QUint8, {1});
          return n.nodes("ScoreFilter", {n.x(), n.scalar(-1)}, {d, d, d, d})[0];

@@ -43,7 +43,7 @@ TEST_F(Execution, RefusesOtherNumbersOfBuffersWithoutATurn) {
             "tarsine/src/graph:3263:Execute with 0 in, 0 out; graph expects 1 in and 1 out\n");
 }
 
-TEST_F(Execution, TellsWhichBuffersAreTooSmall) {
+TEST_F(Execution, TellsWhichBuffersDoNotFit) {
   g.add("Input", 1, {}, 2);
   g.add("ToySort", 2, {{1, 0}, {1, 1}}, 2);
   g.add("Output", 3, {{2, 0}, {2, 1}}, 0);
@@ -55,7 +55,9 @@ TEST_F(Execution, TellsWhichBuffersAreTooSmall) {
   EXPECT_EQ(printed_by(refused),
             "tarsine/src/graph:3271:Expected 16 bytes of data for input 1, but only found 15 bytes\n");
   in[1] = buffer(16);
+  in[1].data_valid_len = 17;
   EXPECT_EQ(printed_by(refused),
+            "input 1 with 17 bytes, takes 16\n"
             "tarsine/src/graph:3298:Need 16 bytes of data for output 0, but only found 0 bytes\n"
             "tarsine/src/graph:3298:Need 16 bytes of data for output 1, but only found 15 bytes\n");
   EXPECT_EQ(out[0].data_valid_len, 16u);
