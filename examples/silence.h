@@ -1,4 +1,7 @@
 // The library prints what it does. While this lives, what any thread prints goes nowhere: have one at a time.
+// Where several threads run networks, keep one for good, and print to a copy that you make before it:
+//
+//   FILE* const out = fdopen(dup(1), "w");
 #pragma once
 #include <fcntl.h>
 #include <unistd.h>

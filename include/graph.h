@@ -1,7 +1,7 @@
 // A network, from its first node to its last run.
 //
 // A graph is built of op definitions, which preparation rewrites, turns into ops and orders; or it is read
-// with its ops. Then it runs. One thread at a time uses a graph, but for request_yield().
+// with its ops. Then it runs; threads take turns. Else one at a time uses a graph, but for request_yield().
 #pragma once
 #include <cstdlib>
 #include <deque>

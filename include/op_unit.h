@@ -143,7 +143,7 @@ template <class Base, auto Place> class PlacementOp : public Base {
 
 // Of the implementations that accept, the cheapest is taken; of equal ones, the one whose row comes first.
 using Cost = pelk::cost_function_t;
-using pelk::DEFAULT, pelk::SNAIL, pelk::FAST, pelk::FREE;
+using pelk::DEFAULT, pelk::SNAIL, pelk::FAST, pelk::FREE;  // from the highest to the lowest
 // The operands that a cost may depend on.
 inline Tensor const& output_of(Op const* op, uint32_t i = 0) { return *op->get_input_output(i, false); }
 inline Tensor const& input_of(Op const* op, uint32_t i = 0) { return *op->get_input_output(i, true); }

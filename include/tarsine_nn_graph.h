@@ -10,7 +10,7 @@ struct InputDef {
   uint32_t node, output;
 };
 
-// A client's tensor, in its own buffer.
+// A client's tensor, in its own buffer. A run looks at `data` and the lengths only: it converts nothing.
 struct tarsine_nn_tensordef {
   uint32_t batches, height, width, depth;
   void* data;

@@ -1,5 +1,6 @@
 // Clamps: every element into a range.
 #include "include/log.h"
+#include "include/op_unit.h"
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
 #include "internal_includes/linearclip.h"
