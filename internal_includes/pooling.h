@@ -143,7 +143,7 @@ void pool_band(values const& out, values const& in, kernels::window const& k, fl
 }
 
 // out(p) = done(total, n): `add` combines the n pixels under the window in real numbers, channel by channel.
-// It changes nothing to add `first`. `in` has the images and channels of `out`.
+// `first` must be neutral: it is added more than once. `in` has the images and channels of `out`.
 template <class Add, class Done>
 void pool_in_reals(values const& out, values const& in, kernels::window const& k, float first, Add add,
                    Done done) {

@@ -39,8 +39,8 @@ template <class T> class square {
   vector rows_[side];
 };
 
-// out[i * columns + j] = in[j * in_row + i], and the way back: few rows against the elements of short pixels.
-// As constants, these numbers are shuffles.
+// out[i * columns + j] = in[j * in_row + i], and the way back: a few rows become short pixels, or come from
+// them. Where the compiler knows how many, it shuffles registers.
 template <class T, int columns>
 void interleave(T* out, T const* in, ptrdiff_t in_row, size_t n, std::integral_constant<int, columns>) {
 #pragma GCC ivdep
