@@ -95,10 +95,11 @@ void relu_rules() {
   rule(2000, Op("Relu1", "X"), ALWAYS, clamped(-1.0f, 1.0f));
   rule(2000, Op("ReluX", "X", "Max"), ALWAYS, clamped(0.0f, CONST_FLOAT("Max", 0)));
 
-  // Of bytes, a clamp that no code reaches is left out, and one that changes the encoding is a table.
-  Cond const bytes = DTYPE("X") == QUint8 && DTYPE("*") == QUint8;
-  drop_clamp(2000, clamp, CONST_FLOAT("Min", 0), CONST_FLOAT("Max", 0), bytes && SAME_ENCODING("X", "*"),
+  // A clamp that no code reaches is left out, and one of bytes that changes their encoding is a table.
+  Cond const codes = has_unsigned_codes("X") && DTYPE("X") == DTYPE("*");
+  drop_clamp(2000, clamp, CONST_FLOAT("Min", 0), CONST_FLOAT("Max", 0), codes && SAME_ENCODING("X", "*"),
              "X");
+  Cond const bytes = DTYPE("X") == QUint8 && DTYPE("*") == QUint8;
   rule(2001, clamp, bytes && !SAME_ENCODING("X", "*"), table_lookup("X", "Relu_TableGen", "Min", "Max"));
 
   split(2002, clamp, 0, 1, {"X"});

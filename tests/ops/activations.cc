@@ -234,7 +234,8 @@ TEST(ActivationRules, ChooseAFormByTheEncodings) {
       {Op("LeakyRelu", "words", "slope"), words, "PRelu(words, slope)"},
 
       {Op("TKA_Relu", "real"), real, "Relu(real)"},
-      {Op("TKA_Relu", "words"), words, "ReluMinMax(words, 0, inf)"},
+      {Op("TKA_Relu", "words"), words, "words"},
+      {Op("TKA_Relu6", "words"), words, "ReluMinMax(words, 0, 6)"},
       {Op("TKA_Relu1", "real"), real, "ReluMinMax(real, -1, 1)"},
       {Op("TKA_Relu6", "x"), bytes, "ReluMinMax(x, 0, 6)"},
       {Op("TKA_Relu6", "x"), positive, "TableLookup(x, Relu_TableGen(0.5, 10, 0, 6))"},
