@@ -258,8 +258,8 @@ class q_div_b {
     words const shifted = smaller << left, infinity = (words(dividends) >> 15) ^ INT16_MAX;
     auto const is_infinite = (words(divisors) == 0) | ((shifted >> left) != smaller);
     words const halves = up < -15 ? words{} : is_infinite ? infinity : shifted;
-    constexpr int16_t most = 2 * UINT8_MAX + 1;  // more would overflow, and gives the same code
-    return ((halves < most ? halves : words{} + most) + int16_t(twice_zero_out_ + 1)) >> 1;
+    words const offset = words{} + int16_t(twice_zero_out_ + 1);
+    return words(_mm512_adds_epi16(__m512i(halves), __m512i(offset))) >> 1;  // far from all codes if cut off
   }
 #endif
 };
