@@ -18,4 +18,18 @@ inline view view_of(block_view const& image, layout const& order) {
           {0, image.row_blocks, image.depth_blocks, 1}};
 }
 
+// Where the pixels of one slice of its channels lie.
+template <layout const& L> struct pixels_of_slice {
+  static constexpr uint32_t columns = L.extent(2);  // of a block
+  void* const* blocks;
+  uint32_t row_blocks, depth_blocks;
+
+  pixels_of_slice(block_view const& v, uint32_t slice)
+      : blocks(v.blocks + slice), row_blocks(v.row_blocks), depth_blocks(v.depth_blocks) {}
+  uint8_t* at(uint32_t y, uint32_t x) const {
+    void* const block = blocks[y / L.extent(1) * row_blocks + x / columns * depth_blocks];
+    return static_cast<uint8_t*>(block) + L.bytes * L.at({0, y % L.extent(1), x % columns, 0});
+  }
+};
+
 }  // namespace kernels

@@ -106,20 +106,6 @@ struct Scale {
   }
 };
 
-// One slice of an image.
-template <layout const& L> struct Slice {
-  static constexpr uint32_t columns = L.extent(2);  // of a block
-  void* const* blocks;
-  uint32_t row_blocks, depth_blocks;
-
-  Slice(block_view const& v, uint32_t g)
-      : blocks(v.blocks + g), row_blocks(v.row_blocks), depth_blocks(v.depth_blocks) {}
-  uint8_t* at(uint32_t y, uint32_t x) const {
-    void* const block = blocks[y / L.extent(1) * row_blocks + x / columns * depth_blocks];
-    return static_cast<uint8_t*>(block) + L.at({0, y % L.extent(1), x % columns, 0});
-  }
-};
-
 // The words of four rows of pixels, in their quarters.
 using Words = codes[4];
 using Line = Words[band + most_span + together];
@@ -142,7 +128,8 @@ using Rows = uint8_t const* [4][rows_together];
 
 // The rows at y, from column `x` up to `end`; below each the next one is for the next row of the output.
 template <layout const& L>
-void spread(Line& line, Slice<L> const& in, uint32_t const (&y)[4][rows_together], uint32_t x, uint32_t end) {
+void spread(Line& line, pixels_of_slice<L> const& in, uint32_t const (&y)[4][rows_together], uint32_t x,
+            uint32_t end) {
   for (Words* to = line; x < end;) {
     uint32_t const count = std::min(in.columns - x % in.columns, end - x);
     Rows rows;
@@ -165,7 +152,7 @@ bool convolve_diagonal(block_view const& out, block_view const& in, uint32_t g, 
   if (!group_scale.usual) return false;
   Scale const scale = group_scale;  // a copy, which no store can change
 
-  Slice<L> const from(in, g), to(out, g);
+  pixels_of_slice<L> const from(in, g), to(out, g);
   uint32_t const lines = (f.rows + 3) / 4, left = f.x[f.columns - 1];
   Line line[2];
   for (uint32_t first = 0; first < out.width; first += band) {

@@ -98,19 +98,7 @@ struct Filter {
   }
 };
 
-// One slice of an image, by words.
-struct Slice {
-  static constexpr uint32_t words = order.extent(2) / 2;  // in a row of a block
-  void* const* blocks;
-  uint32_t row_blocks, depth_blocks;
-
-  Slice(block_view const& v, uint32_t g)
-      : blocks(v.blocks + g), row_blocks(v.row_blocks), depth_blocks(v.depth_blocks) {}
-  uint8_t* at(uint32_t y, uint32_t word) const {
-    void* const block = blocks[y / order.extent(1) * row_blocks + word / words * depth_blocks];
-    return static_cast<uint8_t*>(block) + 2 * order.at({0, y % order.extent(1), word % words * 2, 0});
-  }
-};
+using Slice = pixels_of_slice<order>;
 
 // Copies what `count` words of the result see of an image row, from a word on. There is none behind `last`.
 void fill(Word* line, Filter const& f, Slice const& in, uint32_t y, uint32_t first, uint32_t count,
@@ -118,7 +106,7 @@ void fill(Word* line, Filter const& f, Slice const& in, uint32_t y, uint32_t fir
   for (uint32_t i = 0; i < f.columns; ++i) {
     uint32_t const more = i ? std::min(f.column[i] - f.column[i - 1], count) : count;  // than before
     for (uint32_t k = count - more; k < count; ++k) {
-      uint8_t const* const from = in.at(y, std::min(first + f.column[i] + k, last));
+      uint8_t const* const from = in.at(y, 2 * std::min(first + f.column[i] + k, last));
       for (uint32_t p = 0; p < parts; ++p)
         line[f.place[i] + k].part[p] = load<vec<int16_t>>(from + p * register_bytes) ^ INT16_MIN;
     }
@@ -150,7 +138,7 @@ void fill(Word* line, Filter const& f, Slice const& in, uint32_t y, uint32_t fir
     if (k >= count) return;
     sums const left = to_words(scale(sum[k][0] & ~255)), right = to_words(scale(sum[k][1] & ~255));
     bool const has_both = 2 * (word + k) + 1 < width;  // a last pixel without a partner fills both places
-    store(out.at(y, word + k) + p * register_bytes, left | (has_both ? right : left) << 16);
+    store(out.at(y, 2 * (word + k)) + p * register_bytes, left | (has_both ? right : left) << 16);
   });
 }
 
