@@ -1,6 +1,7 @@
 // All is done on whole registers, also where a pixel has fewer channels or no multiple of that: small pixels
 // share a register, and the last one of a large pixel ends where the pixel does, whatever the one before
-// covers.
+// covers. Shares have the same bits on every machine: channels are always added in 16 lanes, which may take
+// two registers.
 #include "kernels/softmax.h"
 
 #include <cstring>
@@ -14,6 +15,7 @@ namespace {
 using ints = vec<int32_t>;
 using reals = vec<float>;
 constexpr uint32_t lanes = per_register<float>, halvings = std::countr_zero(lanes);
+constexpr uint32_t row = 16, parts = row / lanes;
 
 constexpr auto larger = [](auto a, auto b) { return a > b ? a : b; };
 constexpr auto plus = [](auto a, auto b) { return a + b; };
@@ -71,36 +73,64 @@ void small_pixels(float* out, Code const* in, softmax_exponential<Code> const f,
   }
 }
 
+// Of one row, which takes two registers. The second one ends where the pixel does.
+template <class Code>
+void pixels_of_a_row(float* out, Code const* in, softmax_exponential<Code> const f, int flip, uint32_t depth,
+                     size_t pixels) {
+  packing const pack(lanes);
+  uint32_t const last = depth - lanes;
+  ints uncovered;  // the lanes of the second that the first doesn't cover, from the front; 0 behind them
+  for (uint32_t i = 0; i < lanes; ++i) uncovered[i] = std::min(2 * lanes - depth + i, lanes);
+  for (; pixels; --pixels, in += depth, out += depth) {
+    ints const begin = codes(in, flip), end = codes(in + last, flip);
+    ints const most = pack.combine(larger(begin, end), ints{}, larger);
+    reals const head = f(most - begin), tail = f(most - end);
+    reals const sum = pack.combine(head + __builtin_shuffle(tail, reals{}, uncovered), reals{}, plus);
+    store(out, head / sum);
+    store(out + last, tail / sum);
+  }
+}
+
 template <class Code>
 void large_pixels(float* out, Code const* in, softmax_exponential<Code> const f, int flip, uint32_t depth,
                   size_t pixels) {
   packing const pack(lanes);
-  uint32_t const last = depth - lanes;
-  ints counted{};  // lanes of the last vector that the one before doesn't cover
-  for (uint32_t i = -depth % lanes; i < lanes; ++i) counted[i] = -1;
+  uint32_t const last = depth - row;
+  ints counted[parts]{};  // lanes of the last row that the one before doesn't cover
+  for (uint32_t i = -depth % row; i < row; ++i) counted[i / lanes][i % lanes] = -1;
 
   for (; pixels; --pixels, in += depth, out += depth) {
-    ints const end = codes(in + last, flip);
-    ints most = end;
+    ints end[parts], most{};
+    unrolled<parts>([&](auto p) {
+      end[p] = codes(in + last + p * lanes, flip);
+      most = larger(most, end[p]);
+    });
     for (uint32_t i = 0; i < last; i += lanes) most = larger(most, codes(in + i, flip));
     most = pack.combine(most, most, larger);
 
-    reals const tail = f(most - end);
-    reals sum = reals(ints(tail) & counted);
-    for (uint32_t i = 0; i < last; i += lanes) {
-      reals const e = f(most - codes(in + i, flip));
-      store(out + i, e);
-      sum += e;
-    }
+    reals tail[parts], sums[parts];
+    unrolled<parts>([&](auto p) {
+      tail[p] = f(most - end[p]);
+      sums[p] = reals(ints(tail[p]) & counted[p]);
+    });
+    for (uint32_t i = 0; i < last; i += row)
+      unrolled<parts>([&](auto p) {
+        reals const e = f(most - codes(in + i + p * lanes, flip));
+        store(out + i + p * lanes, e);
+        sums[p] += e;
+      });
+    reals const sum = parts == 1 ? sums[0] : sums[0] + sums[parts - 1];
     reals const share = 1 / pack.combine(sum, sum, plus);
     for (uint32_t i = 0; i < last; i += lanes) store(out + i, load<reals>(out + i) * share);
-    store(out + last, tail * share);
+    unrolled<parts>([&](auto p) { store(out + last + p * lanes, tail[p] * share); });
   }
 }
 
 template <class Code> void softmax(float* out, Code const* in, float scale, uint32_t depth, size_t pixels) {
   if (depth == 0) return;
-  auto const f = depth > lanes ? large_pixels<Code> : small_pixels<Code>;
+  auto const f = depth <= lanes ? small_pixels<Code>
+                 : depth <= row ? pixels_of_a_row<Code>
+                                : large_pixels<Code>;
   f(out, in, softmax_exponential<Code>(scale), scale < 0 ? Code(-1) : 0, depth, pixels);
 }
 

@@ -39,6 +39,34 @@ TEST(Softmax, SharesOutOneAmongTheChannels) {
   EXPECT_LT(one(65535), 1e-37f);
 }
 
+// Channels are added in 16 lanes on every machine, and then each half of these to the other. The last
+// channels of a long pixel come first, in the last lanes.
+template <class Code> void expect_same_bits(uint32_t depth) {
+  constexpr float scale = 4.0f / float(1 << sizeof(Code) * 8);
+  std::vector<Code> in(depth);
+  for (Code& code : in) code = Code(random_number());
+  std::vector<float> out(depth), parts(depth);
+  softmax_fast_f(out.data(), in.data(), scale, depth, 1);
+
+  softmax_exponential<Code> const exponential(scale);
+  for (uint32_t d = 0; d < depth; ++d) parts[d] = exponential(*std::ranges::max_element(in) - in[d]);
+  float sums[32] = {};
+  uint32_t const rows = (depth - 1) / 16 * 16, lane = rows ? 16 - (depth - rows) : 0;
+  for (uint32_t d = rows; d < depth; ++d) sums[lane + d - rows] = parts[d];
+  for (uint32_t d = 0; d < rows; ++d) sums[d % 16] += parts[d];
+  for (int half = 8; half > 0; half /= 2)
+    for (int i = 0; i < 16; ++i) sums[i] += sums[i + half];
+  for (uint32_t d = 0; d < depth; ++d)
+    ASSERT_EQ(out[d], rows ? parts[d] * (1 / sums[0]) : parts[d] / sums[0]) << d << " of " << depth;
+}
+
+TEST(Softmax, HasTheSameBitsOnEveryMachine) {
+  for (uint32_t depth = 1; depth < 70; ++depth) {
+    expect_same_bits<uint8_t>(depth);
+    expect_same_bits<uint16_t>(depth);
+  }
+}
+
 TEST(Softmax, ExponentialHasTheBitsOfItsCubic) {
   // With a scale of ln 2 / 2, a difference of 3 is 2^-1.5: the cubic of 1/2 is 1172, 4485 and 13556 in turn.
   softmax_exponential<uint8_t> const f(float(std::numbers::ln2 / 2));
