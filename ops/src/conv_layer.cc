@@ -30,7 +30,7 @@ class KroCall {
                         groups = view_of(scales);
     filter_ = stored.size;
     auto const [height, width, depth, outputs] = filter_;
-    images_ = to.size[0];
+    images_ = empty(to) ? 0 : to.size[0];  // kernels take none without pixels
     bool const has_room = images_ <= from.size[0] && outputs >= to.size[3] &&
                           count(groups) >= uint64_t(groups_of(to.size[3])) * 2 * channels;
     if (!has_room || stored.first != coords{} || !starts_at_block(to) || from.first[3] % channels != 0 ||

@@ -43,7 +43,7 @@ int dwconv_weights_rearrange(dwUWeights& out, QuantUint8 const& weights, Tensor 
   constexpr uint32_t in_group = 4, slots = 3;
   uint32_t const groups = to[1] / in_group, all_rows = to[0];
   if (to[0] < rows || groups < kernels::dwconv_column_groups(columns) || filled(to[2]) < filled(channels) ||
-      multiplier != 1)
+      multiplier != 1 || to[3] != 1)
     return status::error;
   auto* const bytes = static_cast<uint8_t*>(out.raw_data());
   std::memset(bytes, 0, out.total_storage_bytes());
@@ -92,7 +92,7 @@ int dwconv_bias_convert(QuantInt32& out, Tensor const& bias, QuantUint8 const& w
   uint32_t const n = view_of(bias).size[3];
   int32_t* const result = elements<int32_t>(out, n);
   float const* const scales = elements<float>(total, n);
-  if (!result || !scales || channels < n) return status::error;
+  if (!result || !scales || channels < n || multiplier != 1) return status::error;
   auto const* const codes = static_cast<uint8_t const*>(weights.raw_data());
   int32_t const zero = int32_t(value(zero_in));
   float const offset = value(zero_out);

@@ -59,7 +59,8 @@ int fastprelu_scalegen(Int32& out, Tensor const& alpha, Tensor const& step_in, T
                        Tensor const& shift) {
   kernels::view const words = view_of(out);
   uint32_t const slopes = view_of(alpha).size[3];
-  if (slopes != 1 && slopes != words.size[3]) return status::error;
+  if ((slopes != 1 && slopes != words.size[3]) || words.size != coords{1, 1, 1, words.size[3]})
+    return status::error;
   float const above =
       value(step_in) / (value(step_out) * std::ldexp(1.0f, kernels::to_int(value(shift)))) * 0x1p15f;
   auto const cut_off = [](float x) { return kernels::to_int(std::trunc(x)); };

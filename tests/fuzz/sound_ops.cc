@@ -112,6 +112,10 @@ class Ops {
           {data(blocks, f), constant({3, 3, 32, 1}, weight_codes), shape({1, 1, 1, 1}),
            constant({1, 1, 1, 32}, floats), constant({1, 1, 1, 32}, floats), once},
           {1, 6, 6, 32}, f);
+      add("DepthwiseConvLayerWithDilation",
+          {data(blocks, f), constant({3, 3, 32, 1}, weight_codes), shape({1, 2, 2, 1}),
+           constant({1, 1, 1, 32}, floats), constant({1, 1, 1, 32}, floats), once},
+          {1, 3, 3, 32}, f);
       add("DepthwiseConvLayerWithDilation",  // over time, and with gaps
           {data({1, 1, 48, 32}, f), constant({1, 17, 32, 1}, weight_codes), shape({1, 1, 1, 1}),
            constant({1, 1, 1, 32}, floats), constant({1, 1, 1, 32}, floats), list({1, 2})},

@@ -1,6 +1,14 @@
 // A short and blind round of what the fuzzer does, the same in every run.
 #include <gtest/gtest.h>
+#include <sys/mman.h>
 
+#include <csetjmp>
+#include <csignal>
+#include <set>
+
+#include "include/op_registry.h"
+#include "src/graph/client_ops.h"
+#include "src/transfers/background_ops.h"
 #include "tests/fuzz/targets.h"
 #include "tests/support/client.h"
 #include "tests/support/ops.h"
@@ -250,6 +258,109 @@ TEST(BadInputOfStoredNetworks, APartOfAResultThatNobodyWritesHoldsNoOldBytes) {
   n.graph().compile();
   EXPECT_FALSE(fuzz::leaves_old_bytes(n.graph()));
   test::Client::execute(n.graph(), {Bytes(24), Bytes(24)});
+}
+
+// While it lives, no op runs ahead of time: what is stored then has those too that only work on constants.
+class NothingIsFolded {
+ public:
+  NothingIsFolded() {
+    for (pelk::string_tag_t const name : pelk::registered_op_names())
+      for (pelk::op_reg_parms const& row : pelk::registered_ops(name)) {
+        auto& flags = const_cast<uint64_t&>(pelk::op_info_map_lookup(*row.type)->flags);
+        if (!(flags & pelk::no_fold)) changed_.push_back(&flags);
+        flags |= pelk::no_fold;
+      }
+  }
+  ~NothingIsFolded() {
+    for (uint64_t* const flags : changed_) *flags &= ~uint64_t(pelk::no_fold);
+  }
+
+ private:
+  std::vector<uint64_t*> changed_;
+};
+
+sigjmp_buf before_fault;
+
+// The signal that ends a run of the op, or 0.
+int fault_of(Op const& op) {
+  int const signal = sigsetjmp(before_fault, 1);
+  if (signal != 0) return signal;
+  pelk::RunItem const item = op.compile();
+  item.run(item.argument, &op.graph());
+  op.graph().dma.wait_all();
+  return 0;
+}
+
+// Lets an op read or write another tensor, and returns the one before. Neither becomes its own.
+Tensor* exchange(Op& op, uint32_t operand, Tensor* t) {
+  uint32_t const inputs = op.num_inputs_outputs().inputs;
+  if (operand >= inputs) {
+    TensorPtr before = op.steal_output(operand - inputs);
+    op.install_output(operand - inputs, TensorPtr(t, pelk::DeleterWithDisable<Tensor>(true)));
+    return before.release();
+  }
+  Tensor const* const before = op.get_input_output(operand, true);
+  op.set_input(operand, t);
+  return const_cast<Tensor*>(before);
+}
+
+// Runs an op on every set of operands of which one extent is 0, and whose storage begins at `nowhere`. Adds
+// those that end in a fault.
+void run_without_elements(Op& op, void* nowhere, std::set<std::string>& faults) {
+  auto const [inputs, outputs] = op.num_inputs_outputs();
+  for (int axis = 0; axis < 4; ++axis) {
+    std::vector<std::unique_ptr<Tensor>> empty;
+    std::vector<Tensor*> others;
+    for (uint32_t i = 0; i < inputs + outputs; ++i) {
+      bool const is_input = i < inputs;
+      uint32_t const index = is_input ? i : i - inputs;
+      OutputDef d = op.get_input_output(index, is_input)->gen_output_def();
+      d.max_sizes[axis] = 0;
+      auto* const make = op.signature()->kind(index, is_input)->make;
+      empty.push_back(make ? make(d, op.graph()) : nullptr);  // numbers have no extents
+      if (empty[i]) empty[i]->set_raw_data_despite_danger(nowhere);
+      others.push_back(empty[i].get());
+    }
+    // One operand changes at a time. In the end, all are as before.
+    for (uint32_t step = 1; step <= 1u << others.size(); ++step) {
+      uint32_t const i = std::min<uint32_t>(std::countr_zero(step), others.size() - 1);
+      if (others[i]) others[i] = exchange(op, i, others[i]);
+      if (int const signal = fault_of(op))
+        faults.insert(pelk::op_name(op) + " without axis " + std::to_string(axis) + ": " + strsignal(signal));
+    }
+  }
+}
+
+// An op checks some extents of an operand and works along the others. Where one that it doesn't look at is 0,
+// the operand has no storage, and what lies there belongs to others.
+TEST(BadInputOfStoredNetworks, OperandsWithoutElementsAreNotTouched) {
+  constexpr size_t far = size_t(1) << 32;
+  void* const nowhere = mmap(nullptr, far, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+  ASSERT_NE(nowhere, MAP_FAILED);
+  std::vector<Bytes> const networks = [] {
+    NothingIsFolded const all_ops_run;
+    return fuzz::stored_networks.seeds();
+  }();
+  for (int const signal : {SIGSEGV, SIGFPE})
+    std::signal(signal, [](int fault) { siglongjmp(before_fault, fault); });
+  std::set<std::string> faults;
+  auto quiet = std::make_optional<test::Silence>();
+  Bytes buffer(1 << 20);
+  for (Bytes const& stored : networks) {
+    pelk::Deserializer d(stored.data(), stored.size());
+    Graph g(7, d, true);
+    for (auto const* const tensors : {&g.input_tensors, &g.output_tensors})
+      for (TensorPtr const& t : *tensors) t->set_raw_data_despite_danger(buffer.data());
+    for (Op* const step : g.run_list) {
+      auto const* const start = dynamic_cast<pelk::StartOp const*>(step);
+      Op& op = start ? const_cast<Op&>(start->bundle().worker()) : *step;
+      if (op.signature()) run_without_elements(op, nowhere, faults);
+    }
+  }
+  for (int const signal : {SIGSEGV, SIGFPE}) std::signal(signal, SIG_DFL);
+  munmap(nowhere, far);
+  quiet.reset();
+  EXPECT_EQ(faults, std::set<std::string>());
 }
 
 }  // namespace
