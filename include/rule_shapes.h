@@ -77,6 +77,16 @@ Cond has_type(Ref x, std::vector<DType> const& one_of);
 inline Cond has_unsigned_codes(Ref x) { return has_type(x, {QUint8, QUInt16}); }
 Cond has_codes(Ref);  // is quantized
 Int zero_in(Ref);     // the code of 0; 0 itself for types without codes
+// Whether there is a code for 0.0, where there are codes.
+bool has_zero(OutputDef const&);
+inline Cond has_zero(Ref x) {
+  return [=](Context c) { return has_zero(c.outdef(x(c))); };
+}
+// For an op that fills its operand x up with zeros: where this has no code for them, it gets another
+// encoding. Stands behind the other rules of that priority for the op.
+void needs_zero(int priority, Tree op, Tag x, Cond when = ALWAYS);
+// Whether 32 bits have room for sums of products in such steps, beside a constant bias and `more`.
+Cond has_room_in_sums(Ref bias, Real more, Real step);
 // x has unsigned codes, which stand for other numbers than those of its first input. Step sizes count as
 // equal within 0.5 percent for 8 bits, and a hundredth of that for 16.
 Cond requantize_needed(Ref x);

@@ -24,6 +24,8 @@ inline Trees const layer_operands = list("Activations", "Weights", "Stride", "Bi
 // Of the filter.
 inline Size const height = DIM("Weights", 0), width = DIM("Weights", 1), depth = DIM("Weights", 2),
                   outputs = DIM("Weights", 3);
+// The vector unit has so many for a weight without its zero offset.
+inline Cond const have_ten_bits = ZERO_OFFSET("Weights") >= -256 && ZERO_OFFSET("Weights") <= 512;
 inline Cond strides_are(Size n) { return DIM("Stride", 1) == n && DIM("Stride", 2) == n; }
 
 // Image and result have codes of one type, and weights are bytes: no unit knows other layers.
@@ -78,6 +80,10 @@ Tree columns_seen(LayerPart const& = {});
 
 // A layer of codes that ends with a clamp to 0 and more: its encoding clamps, or a clamp stands behind it.
 void clamp_behind(Tree with_clamp, float most, Tree layer);
+
+// A result with fewer channels than the layer makes has the first of them. Stands behind the other rules of
+// that priority for the layer.
+void first_channels(int priority, Tree layer, Size made, Cond when = ALWAYS);
 
 // The image with the padding of a "same" convolution.
 Tree padded_to_same();

@@ -97,6 +97,7 @@ class Band {
 };
 
 constexpr uint32_t most_columns_of_window = 64;
+constexpr uint32_t most_rows_of_window = 1024;  // sums of more lose digits in a float
 constexpr uint32_t most_results = 1024;  // of a row at once: the rows under them stay in the first cache
 
 // As pool_in_reals, for neighbours that make a run of each row. The columns under them are added up first,
@@ -143,11 +144,13 @@ void pool_band(values const& out, values const& in, kernels::window const& k, fl
 }
 
 // out(p) = done(total, n): `add` combines the n pixels under the window in real numbers, channel by channel.
-// `first` must be neutral: it is added more than once. `in` has the images and channels of `out`.
-template <class Add, class Done>
-void pool_in_reals(values const& out, values const& in, kernels::window const& k, float first, Add add,
+// `first` must be neutral: it is added more than once. Under large windows, totals are of its type. `in` has
+// the images and channels of `out`.
+template <class T, class Add, class Done>
+void pool_in_reals(values const& out, values const& in, kernels::window const& k, T first, Add add,
                    Done done) {
-  if (k.stride_w == 0 || k.stride_w > k.width || k.width > most_columns_of_window) {
+  bool const is_large = k.width > most_columns_of_window || k.height > most_rows_of_window;
+  if (k.stride_w == 0 || k.stride_w > k.width || is_large) {
     auto const under = [&](coords at, coords run) { return pixels_under(in, k, at, run[3]); };
     return fold(out, under, first, add, done, 1);
   }
@@ -158,7 +161,7 @@ void pool_in_reals(values const& out, values const& in, kernels::window const& k
   for (uint32_t b = 0; b < B; ++b)
     for (uint32_t w = 0; w < W; w += columns)
       for (uint32_t d = 0; d < D; d += channels)
-        pool_band(out, in, k, first, add, done, {b, 0, w, d},
+        pool_band(out, in, k, float(first), add, done, {b, 0, w, d},
                   {1, H, std::min(columns, W - w), std::min(channels, D - d)});
 }
 

@@ -16,11 +16,8 @@ struct product_size {
   uint32_t rows, length, columns;
 };
 
-// Rows of bytes can be so long: their sums fit 32 bits then.
-inline constexpr uint32_t longest_rows_of_bytes = 32768;
-
 // out = a * b * factor + zero, to the nearest code: [rows, columns] = [rows, length] * [length, columns]. In
-// a and `out`, the columns lie side by side; in b either these or the rows.
+// a and `out`, the columns lie side by side; in b either these or the rows. Sums of bytes must fit 32 bits.
 template <class Code>
 void multiply_codes(Code* out, ptrdiff_t next_row, code_matrix<Code> const& a, code_matrix<Code> const& b,
                     product_size const& size, float factor, int32_t zero);

@@ -10,9 +10,9 @@ using kernels::scaling, kernels::window;
 
 namespace {
 
-// Where a window lies outside the image, it is 0.
+// Where a window lies outside the image, it is 0. Many pixels are added up as doubles.
 int mean_in_reals(values const& out, values const& in, window const& k) {
-  pool_in_reals(out, in, k, 0, std::plus(),
+  pool_in_reals(out, in, k, 0.0, std::plus(),
                 [](float sum, uint64_t n) { return n == 0 ? 0 : sum / float(n); });
   return 0;
 }
@@ -168,11 +168,11 @@ void client_op() {
     return CONST_INT(pair, 0) == n && CONST_INT(pair, 1) == n;
   };
   Size const rows = CONST_INT("window", 0), columns = CONST_INT("window", 1);
-  Tree const mean = gen_ConstArr_f32(1.0f / FLOAT(rows * columns), DIM("*", 3));
+  Tree const mean = gen_ConstArr_f32(1.0f / FLOAT(rows * columns), DIM("In", 3));
   auto const ones = [](Tree shape) {
     return shaped(shape, encoded(QUint8, 128, 1 / 32.0f, Op("AvgPool_Weight_Fill", "window")));
   };
-  Tree const no_bias = gen_ConstArr_f32(0.0f, DIM("*", 3)), once = gen_ConstScalar_i32(1);
+  Tree const no_bias = gen_ConstArr_f32(0.0f, DIM("In", 3)), once = gen_ConstScalar_i32(1);
   Cond const inside = ends_inside("In", "pads", "window", "stride");
   Cond const codes = has_unsigned_codes("*");
   auto const convolution = [&](char const* op, Tree weights) {
@@ -186,7 +186,8 @@ void client_op() {
        codes && inside && DIM("*", 3) > 1 && DIM("*", 1) > 1 && DIM("*", 2) > 1 &&
            (counts_padding == 1 || !any_pad_positive("pads")) &&
            (is("window", 3) || is("window", 5) || is("window", 16)) && (is("stride", 1) || is("stride", 2)),
-       convolution("TKA_DepthwiseConv_w_scale", ones(gen_Shape(rows, columns, DIM("*", 3), 1))));
+       convolution("TKA_DepthwiseConv_w_scale", ones(gen_Shape(rows, columns, DIM("In", 3), 1))));
+  needs_zero(999, named, "In", counts_padding == 1 && any_pad_positive("pads"));
 }
 
 void named_forms() {

@@ -146,14 +146,25 @@ void client_op() {
   rule(1000, named, ALWAYS, batchnorm);
 }
 
+Cond const codes_in_bias = DTYPE("Bias") == QInt32 || DTYPE("Bias") == QUint8 || DTYPE("Bias") == QInt8;
+Real const product = STEPSIZE("Act") * STEPSIZE("Weights");
+
+// Where sums have no room for the bias and the output's code of 0. That is settled while the bias is whole:
+// pieces have slices of it.
+void in_real_numbers() {
+  Real const zero = FLOAT(ZERO_OFFSET("*")) * STEPSIZE("*");
+  Tree const real_bias = shaped("Bias", encoded(Float32, 0, 1.0f, Op("Dequantize", "Bias")));
+  rule(2000, batchnorm,
+       has_unsigned_codes("Act") && codes_in_bias && !has_room_in_sums("Bias", zero, product),
+       Op("Batchnorm", "Act", "Weights", real_bias));
+}
+
 void in_fixed_point() {
-  Real const product = STEPSIZE("Act") * STEPSIZE("Weights");
   Tree const bias =
       Op("bn.preprocess_batchnorm_bias", "Bias", "Weights", gen_ConstScalar_i32(ZERO_OFFSET("Act")),
          gen_ConstScalar_i32(ZERO_OFFSET("*")), gen_ConstScalar_f32(product / STEPSIZE("*")));
   auto const prepared = [&](Tree shape) { return encoded(QInt32, 0, product, shaped(shape, bias)); };
   Cond const one_type = DTYPE("*") == DTYPE("Act");
-  Cond const codes_in_bias = DTYPE("Bias") == QInt32 || DTYPE("Bias") == QUint8 || DTYPE("Bias") == QInt8;
 
   // One weight and one bias for each channel.
   Size const depth = DIM("Weights", 3);
@@ -165,7 +176,9 @@ void in_fixed_point() {
            is_vector("Weights") && is_vector("Bias") && depth != 1 && depth == DIM("Bias", 3),
        Op("Batchnorm.w1x1x1xd.opt.tmp", like("Act", Op("AlignedSlice", "Act", gen_Shape(0, 0, 0, 0))),
           weights, prepared(gen_Shape(1, 1, 1, ROUNDUP(depth, 32)))));
-  rule(2006, batchnorm, DTYPE("Act") == QUint8 && one_type && DTYPE("Weights") == QUint8 && codes_in_bias,
+  rule(2006, batchnorm,
+       DTYPE("Act") == QUint8 && one_type && DTYPE("Weights") == QUint8 && has_zero("Weights") &&
+           codes_in_bias,
        Op("Batchnorm.opt", "Act", "Weights", prepared(gen_ShapeOf("Act"))));
 
   fixed_encoding({"Batchnorm.opt", "Batchnorm.w1x1x1xd.opt.tmp", "Batchnorm.w1x1x1xd.opt"});
@@ -179,6 +192,7 @@ void batchnorm_rules() {
   rule(2000, batchnorm, DTYPE("Weights") == QInt8 && ZERO_OFFSET("Weights") == 0,
        Op("Batchnorm", "Act",
           shaped("Weights", encoded(QUint8, 128, STEPSIZE("Weights"), Op("Cast", "Weights"))), "Bias"));
+  in_real_numbers();
   std::vector const all = {"Act", "Weights", "Bias"};
   split_elements(2001, batchnorm, 0, 1, all);
   split_elements(2002, batchnorm, 1, TILE_HEIGHT, all);

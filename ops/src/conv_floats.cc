@@ -45,7 +45,7 @@ Tree weights_by_tile() {
   Tree const by_tile = Op("FloatConvLayer.weights_by_tile", in_floats("Weights"));
   Size const rows = height * ((outputs + (of_tile - 1)) / of_tile);
   auto const is_known = [](Context c, OpRef x) { return is_made_of_constants(c, x, 8); };
-  return SELECT(outputs > of_tile && PRED(is_known, "Weights"),
+  return SELECT(outputs > of_tile && outputs == DIM("*", 3) && PRED(is_known, "Weights"),
                 shaped(gen_Shape(rows, width, depth, of_tile), encoded(Float32, 0, 1.0f, by_tile)),
                 in_floats("Weights"));
 }

@@ -32,7 +32,7 @@ namespace {
 
 Trees const operands = list("Activations", "Weights", "Bias", "Stride", "Pad", "Group", "Dilation", "Scale");
 Tree const hw_stride = reshape_hw_to_4d("Stride");
-Tree const ones = gen_ConstArr_f32(1.0f, DIM("*", 3));
+Tree const ones = gen_ConstArr_f32(1.0f, outputs);
 
 Tree padded(Tree before, Tree total) {
   return sized("Activations", total, Op("Pad_shape", "Activations", before, total));
@@ -59,7 +59,8 @@ float largest_scale(Replacement const& r, OpRef scale) {
 }
 
 OpRef conv_bias_dequant(Replacement& r, OpDef const& as, OpRef bias, OpRef activations, OpRef scale) {
-  float const step = r.outdef(activations).stepsize * largest_scale(r, scale);
+  OutputDef const& x = r.outdef(activations);
+  float const step = (is_quantized(x.dtype) ? x.stepsize : 1) * largest_scale(r, scale);
   std::vector<float> real(length(r, bias));
   for (size_t i = 0; i < real.size(); ++i) real[i] = step * known(r, bias, i);
   return r.graph.gen_Const_float_vec(as, real);
@@ -139,6 +140,9 @@ void client_ops() {
   Cond const is_read = is_read_along(1) && is_read_along(2);
   rule(1004, Op("TKA_Conv_w_scale", operands), groups == 1 && is_read, Op("ConvLayerWithDilation", layer));
   rule(1004, Op("TKA_DepthwiseConv_w_scale", operands), is_read, Op("DepthwiseConvLayerWithDilation", layer));
+  needs_zero(1004, Op("TKA_Conv_w_scale", operands), "Weights");
+  for (char const* const conv : {"TKA_Conv_w_scale", "TKA_DepthwiseConv_w_scale"})
+    needs_zero(1004, Op(conv, operands), "Activations", any_pad_positive("Pad"));
 }
 
 // ---- Groups
@@ -171,7 +175,7 @@ void groups() {
             Op("zero_group_weights", "Weights", "Group"));
   rule(501, conv,
        groups >= 1 && of_group >= 1 && of_group < 32 && 32 % of_group == 0 && outputs >= 32 &&
-           outputs % 32 == 0 && outputs % groups == 0 && depth * groups == inputs,
+           outputs % 32 == 0 && outputs % groups == 0 && depth * groups == inputs && has_zero("Weights"),
        Op("Grouped_conv_2d", "Activations", joined, constants, gen_ConstScalar_i32(INT(outputs / 32)),
           of_channels));
   // Groups of one channel are a depthwise layer.
@@ -179,6 +183,8 @@ void groups() {
       sized("Weights", gen_Shape(DIM("Weights", 0), DIM("Weights", 1), outputs, 1), Op("Reshape", "Weights"));
   rule(501, conv, groups > 1 && depth == 1 && inputs == groups && outputs == groups,
        Op("TKA_DepthwiseConv_w_scale", "Activations", own_filters, constants, "Group", of_channels));
+
+  first_channels(501, conv, outputs);
 
   scales_of_channels("GroupedConv2d_w_scale", {501, 501, 501}, "Grouped_conv_2d");
 }
@@ -255,6 +261,12 @@ void clamp_behind(Tree with_clamp, float most, Tree layer) {
   rule(2001, with_clamp, codes,
        Op("ReluMinMax", layer, gen_ConstScalar_f32(0.0f), gen_ConstScalar_f32(most)));
   drop_clamp(2001, with_clamp, 0.0f, most, codes, layer);
+}
+
+void first_channels(int priority, Tree layer, Size made, Cond when) {
+  Tree const all = gen_Shape(DIM("*", 0), DIM("*", 1), DIM("*", 2), made);
+  rule(priority, layer, DIM("*", 3) < made && when,
+       Op("Slice_shape", sized("*", all, layer), gen_Shape(0, 0, 0, 0), gen_ShapeOf("*")));
 }
 
 Tree padded_to_same() {

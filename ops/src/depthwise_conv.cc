@@ -101,8 +101,12 @@ int dwconv_bias_convert(QuantInt32& out, Tensor const& bias, QuantUint8 const& w
     int32_t sum = 0;
     for (uint32_t i = 0; i < rows * columns; ++i) sum += codes[i * channels + c] - weights.interface_offset();
     float const own = value(bias, {0, 0, 0, c}) * part_used(scales[c]) * out.interface_scale_recip();
-    result[c] = kernels::saturate<int32_t>(int64_t(kernels::to_int(own)) + out.interface_offset() -
-                                           int64_t(zero) * sum + nearest(offset / usable(scales[c])));
+    int64_t const start = int64_t(kernels::to_int(own)) + out.interface_offset() - int64_t(zero) * sum +
+                          nearest(offset / usable(scales[c]));
+    // Beyond this, bytes have long had their last code. The products still have room. Words never come so
+    // far.
+    constexpr int64_t most = INT32_MAX - (1 << 24);
+    result[c] = int32_t(std::clamp(start, -most, most));
   }
   return 0;
 }
@@ -147,11 +151,11 @@ int convolve(LayoutTensor& out, LayoutTensor const& in, LayoutTensor const& weig
                                     .groups = elements<int32_t>(groups, 2 * uint64_t(filled(to.size[3]))),
                                     .shift = uint32_t(int32_t(value(shift)))};
   auto const fits = [&](int axis, uint32_t by) {
-    return from.size[axis] >= f.size && to.size[axis] == (from.size[axis] - f.size) / by + 1;
+    return from.size[axis] >= f.size && to.size[axis] <= (from.size[axis] - f.size) / by + 1;
   };
   bool const sound =
       f.size - 1 < f.most_size && f.groups && fits(1, f.stride_h) && fits(2, f.stride_w) &&
-      to.size[0] == from.size[0] && to.size[3] == from.size[3] && starts_at_block(to) &&
+      to.size[0] <= from.size[0] && to.size[3] == from.size[3] && starts_at_block(to) &&
       from.first[3] % group == 0 &&
       weights.total_storage_bytes() >= kernels::dwconv_weight_bytes(f.size) * (filled(to.size[3]) / group);
   if (!sound) return status::error;
@@ -214,25 +218,34 @@ Tree as_convolution(std::string_view weights) {
   return Op("ConvLayer_valid", "Activations", full_weights(weights), "Stride", "Bias", "Scale");
 }
 
-// On the vector unit the output's code of 0 is part of a sum of 32 bits. Where a channel counts in very small
-// steps, codes of 16 bits have no room there.
-bool is_too_fine(Context c, OpRef scale, float step, int32_t zero_out) {
-  float const least = std::max(float(zero_out) * 0x1p-30f, least_scale);
+float largest_code(OutputDef const& d) {  // without its zero
+  auto const [first, last] = codes_of(d.dtype);
+  return float(std::max(std::abs(first - d.zero_offset), std::abs(last - d.zero_offset)));
+}
+// On the vector unit the bias and the output's code of 0 are part of a sum of 32 bits. Where a channel counts
+// in very small steps, they leave no room there for products of 16-bit codes.
+bool has_too_fine_channels(Context c, OpRef layer) {
+  OpDef const& op = c.opdef(layer);
+  OutputDef const &x = c.outdef(op.inputs[0]), &weights = c.outdef(op.inputs[1]);
+  std::vector<OpRef> const& made_of = c.opdef(op.inputs[3]).inputs;  // where the bias has yet to be encoded
+  OpRef const bias = made_of.empty() ? op.inputs[3] : made_of[0], scale = op.inputs[4];
+
+  uint32_t const taps = weights.max_sizes[0] * weights.max_sizes[1];
+  float const products = largest_code(x) * largest_code(weights) * float(taps),
+              unit = x.stepsize * weights.stepsize;
   for (uint32_t i = 0; i < c.outdef(scale).max_sizes[3]; ++i) {
-    std::optional<double> const of_channel = c.const_element(scale, int(i));
-    if (!of_channel || step * or_one(float(*of_channel)) < least) return true;
+    std::optional<double> const of_channel = c.const_element(scale, int(i)),
+                                own = c.const_element(bias, int(i));
+    if (!of_channel || !own) return true;
+    float const codes = unit / op.output.stepsize * or_one(float(*of_channel)),
+                start = std::abs(float(op.output.zero_offset) / codes) + std::abs(float(*own) / unit);
+    if (codes < least_scale || start + products > 0x1.fp30f) return true;
   }
   return false;
 }
-Cond has_too_fine_channels() {
-  Real const step = STEPSIZE("Activations") * STEPSIZE("Weights") / STEPSIZE("*");
-  return DTYPE("Activations") == QUInt16 && [=, scale = Ref("Scale"), zero = ZERO_OFFSET("*")](Context c) {
-    return is_too_fine(c, scale(c), step(c), zero(c));
-  };
-}
 // The vector unit knows these filters. With stride 1 the matrix unit takes bytes faster.
 Cond const suits_vector_unit =
-    height >= 3 && height <= 7 && width >= 3 && width <= 7 &&
+    have_ten_bits && height >= 3 && height <= 7 && width >= 3 && width <= 7 &&
     ((DTYPE("Activations") == QUint8 && strides_are(2)) ||
      (DTYPE("Activations") == QUInt16 && height == width && (strides_are(1) || strides_are(2))));
 
@@ -271,7 +284,7 @@ Tree rearranged_weights(Size rows, Size columns, int32_t reversed) {
 
 void into_the_chain() {
   rule(4000, Op("DepthwiseConvLayer_valid", layer_operands),
-       in_codes() && one_filter && suits_vector_unit && fits_unit(depthwise_part()),
+       in_codes() && one_filter && suits_vector_unit && covered() && fits_unit(depthwise_part()),
        Op("DepthwiseConvLayer_valid.opt.tmp", "Activations", "Weights", "Stride", "Bias", total_scale()));
 }
 
@@ -321,19 +334,24 @@ void on_vector_unit() {
 void choose_unit() {
   Tree const layer = Op("DepthwiseConvLayer_valid", layer_operands);
   clamp_behind(Op("DepthwiseConvLayer_valid_relu", layer_operands), INFINITY, layer);
-  rule(2001, layer,
-       in_codes() && one_filter && (!suits_vector_unit || has_too_fine_channels()) &&
-           ((strides_are(1) && height + width <= most_taps) || (strides_are(2) && filter_for_stride_2)),
-       as_convolution("DepthwiseConvLayer.opt.conv_weights"));
+  Cond const is_too_fine = DTYPE("Activations") == QUInt16 && PRED(has_too_fine_channels, "*");
+  Cond const suits_matrix_unit =
+      in_codes() && one_filter && (!suits_vector_unit || is_too_fine) &&
+      ((strides_are(1) && height + width <= most_taps) || (strides_are(2) && filter_for_stride_2));
+  rule(2001, layer, suits_matrix_unit, as_convolution("DepthwiseConvLayer.opt.conv_weights"));
+  needs_zero(2001, layer, "Weights", suits_matrix_unit);
+  first_channels(2001, layer, depth, in_codes());
 }
 
 void dilated_layers() {
   Tree const dilated = Op("DepthwiseConvLayerWithDilation", layer_operands, "Dilation");
   Size const dh = gap_of_taps(0), dw = gap_of_taps(1);
-  rule(2001, dilated,
-       in_codes() && dh >= 1 && dw >= 1 && (dh > 1 || dw > 1) && DIM("*", 3) == DIM("Activations", 3),
+  Cond const has_gaps =
+      in_codes() && dh >= 1 && dw >= 1 && (dh > 1 || dw > 1) && DIM("*", 3) == DIM("Activations", 3);
+  rule(2001, dilated, has_gaps,
        Op("ConvLayerWithDilation", "Activations", full_weights("Weights_DW2Full"), "Stride", "Bias", "Scale",
           "Dilation"));
+  needs_zero(2001, dilated, "Weights", has_gaps);
   rule(2001, dilated, dh == 1 && dw == 1, Op("DepthwiseConvLayer_valid", layer_operands));
 }
 

@@ -141,7 +141,8 @@ int instnorm_param_reduce(PlainFloat& out, Int32 const& sums, PlainFloat const& 
       return double(all);
     };
     double const codes = sum(0), mean = codes / n, variance = (sum(2) - codes * mean) / n;
-    double const factor = value(gamma, {0, 0, 0, c[3]}) / std::sqrt(variance + e) / step;
+    // All pixels of a channel without variance are its mean, of which a large factor would leave a rest.
+    double const factor = variance > 0 ? value(gamma, {0, 0, 0, c[3]}) / std::sqrt(variance + e) / step : 0;
     double const offset = value(beta, {0, 0, 0, c[3]}) / step - factor * mean + zero_out.value;
     *to.at<float>(c) = float(factor);
     *to.at<float>({c[0], 0, 1, c[3]}) = float(offset);
@@ -225,6 +226,7 @@ void instancenorm_rules() {
   };
   Tree const prepared = Op("InstanceNorm", "In", by_channel("Gamma"), by_channel("Beta"), "Epsilon");
   rule(1000, named, CONST_INT("Mode", 0) == 0 && CONST_INT("Region", 0) == 0, prepared);
+  rule(1000, Op("TKA_InstanceNorm", operands, "Mode"), CONST_INT("Mode", 0) == 0, prepared);
   rule(1000, Op("TKA_InstanceNorm", operands), ALWAYS, prepared);
 
   split(2003, norm, 0, 1, {"In"});

@@ -128,7 +128,7 @@ bool has_linearclip(OutputDef const& out, OutputDef const& in, float gain) {
   if ((!from_bytes && in.dtype != DType::QUInt16) || (!to_bytes && out.dtype != DType::QUInt16)) return false;
   Line const line = {in.stepsize * gain / out.stepsize, float(out.zero_offset), in.zero_offset};
   if (std::isnan(line.gain)) return true;  // as good as anything
-  if (from_bytes && to_bytes) return line.exponent() < 8;
+  if (from_bytes && to_bytes) return line.exponent() < 8 && rules::has_zero(in) && rules::has_zero(out);
   if (from_bytes) {  // the largest result has 16 bits behind the point, where the gain is below 2
     float const ends[] = {0, -line.gain * float(line.zero), line.gain * float(UINT8_MAX - line.zero)};
     float const largest = line.offset + *std::ranges::max_element(ends);
@@ -156,8 +156,11 @@ void linearclip_rules() {
   rule(4101, Op("ReluMinMax", "In", "Min", "Max"), clamp_becomes_linearclip("In"),
        clip(1, CONST_FLOAT("Min", 0), CONST_FLOAT("Max", 0)));
 
-  // Nothing else negates codes: where the steps lie too far apart, they are changed afterwards.
+  // Nothing else negates codes: where the steps lie too far apart, they are changed afterwards. Bytes of
+  // which none is 0.0 go through a table.
   Tree const negative = Op("Neg", "In");
+  rule(1000, negative, DTYPE("In") == QUint8 && !has_zero("In"),
+       Op("Power", "In", gen_ConstArr_f32(1.0f, 1), gen_ConstArr_f32(-1.0f, 1), gen_ConstArr_f32(0.0f, 1)));
   Cond const both_unsigned = has_unsigned_codes("In") && has_unsigned_codes("*");
   Int const last = INT(IF(DTYPE("In") == QUint8, UINT8_MAX, UINT16_MAX));
   rule(4100, negative, both_unsigned && !becomes_linearclip("In", -1),

@@ -4,6 +4,7 @@
 #include "include/op_unit.h"
 #include "include/rule_families.h"
 #include "include/rule_shapes.h"
+#include "internal_includes/conv_rules.h"
 #include "internal_includes/real_matrix.h"
 #include "kernels/code_product.h"
 
@@ -52,13 +53,18 @@ template <class F> int each_product(values const& out, values const& a, values b
 
 // Of one type, in flat tensors.
 template <class Code> int multiply_codes(values const& out, values const& a, values const& b) {
+  auto const largest_byte = [](values const& v) {
+    double const zero = v.codes->get_offset();
+    return std::max(std::abs(zero), std::abs(UINT8_MAX - zero));
+  };
+  double const largest_product = largest_byte(a) * largest_byte(b);
   auto const matrix = [](values const& v) {
     return kernels::code_matrix<Code>{v.at.at<Code const>({}), step_along(v.at, 2), step_along(v.at, 3),
                                       v.codes->get_offset()};
   };
   return each_product(out, a, b, [=](values const& to, values const& rows, values const& columns) {
     uint32_t const length = rows.at.size[3];
-    if (sizeof(Code) == 1 && length > kernels::longest_rows_of_bytes)
+    if (sizeof(Code) == 1 && length * largest_product > INT32_MAX)
       return multiply_real(to, rows, {.weights = columns});
     kernels::multiply_codes(to.at.at<Code>({}), step_along(to.at, 2), matrix(rows), matrix(columns),
                             {to.at.size[2], length, to.at.size[3]},
@@ -99,7 +105,8 @@ template <class T> int matmul_bias_impl(T& out, T const& in, T const& weights, T
     log_line("tarsine/ops/src/matmul:95:invalid matrix shapes");
     return status::bad_shapes;
   }
-  if (view_of(bias).size != coords{1, 1, 1, view_of(out).size[3]}) {
+  coords const of_bias = view_of(bias).size;
+  if (of_bias != coords{1, 1, 1, of_bias[3]} || of_bias[3] < view_of(out).size[3]) {
     log_line("tarsine/ops/src/matmul:102:invalid bias depth %zu\n", size_t(view_of(bias).size[3]));
     return status::bad_shapes;
   }
@@ -176,6 +183,13 @@ QuickShape fc_input_shape(Replacement& r, OpDef const&, OpRef x, OpRef weights) 
 // A layer is a convolution of one pixel.
 void convolutions_of_rows() {
   Tree const rows = Op("MatMul_bias", "Input", "Weights", "Bias");
+  // Signed weights go to the vector unit, which adds half a code to the bias, if its sums have room.
+  rule(1002, rows,
+       DTYPE("Input") == QUint8 && DTYPE("*") == QUint8 && DTYPE("Weights") == QInt8 &&
+           ZERO_OFFSET("Weights") == 0 &&
+           !has_room_in_sums("Bias", STEPSIZE("*") * 0.5f, STEPSIZE("Input") * STEPSIZE("Weights")),
+       with(rows, "Weights",
+            shaped("Weights", encoded(QUint8, 128, STEPSIZE("Weights"), Op("Cast", "Weights")))));
   Tree const as_convolution = Op("ConvLayer_valid", "Input", transposed("Weights"), gen_Shape(1, 1, 1, 1),
                                  "Bias", gen_ConstArr_f32(1.0f, DIM("*", 3)));
   rule(1003, rows,
@@ -195,6 +209,7 @@ void convolutions_of_rows() {
   Tree const all_rows = shaped(gen_Shape(1, 1, height * width, DIM("*", 3)), Op("Reshape", pixels));
   constexpr uint32_t columns = 8;  // of a block
   Cond const codes = DTYPE("Input") == DTYPE("*") && has_unsigned_codes("*") && DTYPE("Weights") == QUint8 &&
+                     has_zero("Weights") &&
                      fits_vtcm({{"Input", croutons, {1, 1, MIN(n, columns), length}}}, 2);
   rule(1003, rows, codes && n <= columns, as_convolution, when_short_conv);
   rule(1003, rows, codes && n > columns,
@@ -212,6 +227,7 @@ void fully_connected() {
 
   Tree const product = Op("MatMul_bias", layer);
   rule(1000, named, ALWAYS, product);
+  needs_zero(1000, named, "Weights", DTYPE("*") == QUint8 && !have_ten_bits);
   rule(1000, Op("BiasAdd", Op("MatMul", "Activations", "Weights"), "Bias"), ALWAYS, product);
 
   // Inputs become rows, whatever extents they had, and so do the results.
@@ -229,9 +245,10 @@ void fully_connected() {
     rule(1002, Op(done, "Activations", constants), ALWAYS, Op(name, "Activations", constants));
   }
 
-  Tree const fine_bias = shaped(
-      "Bias", encoded(QInt32, 0, STEPSIZE("Activations") * STEPSIZE("Weights"), Op("Requantize", "Bias")));
-  rule(1009, product, DTYPE("Bias") == QUint8, Op("MatMul_bias", "Activations", "Weights", fine_bias));
+  Real const step = STEPSIZE("Activations") * STEPSIZE("Weights");
+  Tree const fine_bias = shaped("Bias", encoded(QInt32, 0, step, Op("Requantize", "Bias")));
+  rule(1009, product, DTYPE("Bias") == QUint8 && has_room_in_sums("Bias", 0.0f, step),
+       Op("MatMul_bias", "Activations", "Weights", fine_bias));
 }
 
 // The reshape of their inputs keeps to fast memory where the layer is there.

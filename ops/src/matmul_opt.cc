@@ -329,7 +329,7 @@ void fill_blocks(Product const& p) {
   rule(2001, p.op,
        suits && (makes_bytes || makes_words) && DTYPE("Weights") == QUint8 && ZERO_OFFSET("Weights") == 128,
        p.of("Input", signed_weights));
-  rule(2002, p.op, taken && DIM("*", 3) % block != 0,
+  rule(2002, p.op, taken && DIM("*", 3) != whole_blocks,
        Op("Slice_shape", shaped(gen_Shape(1, 1, DIM("Input", 2), whole_blocks), p.op), gen_Shape(0, 0, 0, 0),
           gen_Shape(1, 1, DIM("Input", 2), outputs)));
 }

@@ -121,7 +121,8 @@ void maxpool_rules() {
   auto const goes_to_the_end = [](int axis, Size const& places) {
     return DIM("*", axis) == (places + DIM("Stride", axis) - 1) / DIM("Stride", axis);
   };
-  Cond const decimates = goes_to_the_end(1, rows) && goes_to_the_end(2, columns);
+  Cond const decimates = goes_to_the_end(1, rows) && goes_to_the_end(2, columns) &&
+                         DIM("*", 0) == DIM("In", 0) && DIM("*", 3) == DIM("In", 3);
   Cond const single = height == 1 && width == 1, strided = DIM("Stride", 1) > 1 || DIM("Stride", 2) > 1;
   rule(4000, pool, single && strided && decimates, Op("Decimate", "In", "Stride"));
   Tree const every_row = Op("MaxPool_valid", "In", "Window", gen_Shape(1, 1, 1, 1));

@@ -122,7 +122,7 @@ void normalize_rules() {
   auto const pair = [](Tree t) { return encoded(QUInt16, 0, 1.0f, t); };
   auto const spread = [&](uint32_t k) {
     Tree const prepared = OUT(k, 4, Op("Preprocess_bg_for_norm", "Gamma", "Beta"));
-    return shaped("In", pair(Op("Broadcast_bg_for_norm", shaped("Gamma", prepared))));
+    return shaped("In", pair(Op("Broadcast_bg_for_norm", shaped(k < 2 ? "Gamma" : "Beta", prepared))));
   };
   Tree const in = through("ForceFormat_Flat", "In");
   auto const sums = [&](uint32_t k) {

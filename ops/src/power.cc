@@ -73,6 +73,8 @@ void power_rules() {
   Trees const parameters = list("Exponent", "Scale", "Shift");
   Tree const power = Op("Power", "In", parameters);
   rule(1000, Op("TKA_ElementWisePower", "In", "Exponent"), ALWAYS, Op("Power", "In", "Exponent"));
+  rule(1000, Op("TKA_ElementWisePower", "In", "Exponent", "Scale"), ALWAYS,
+       Op("Power", "In", "Exponent", "Scale", gen_ConstArr_f32(0.0f, 1)));
   rule(1000, Op("TKA_ElementWisePower", "In", parameters), ALWAYS, power);
   rule(2000, Op("Power", "In", "Exponent"), ALWAYS,
        Op("Power", "In", "Exponent", gen_ConstArr_f32(1.0f, 1), gen_ConstArr_f32(0.0f, 1)));

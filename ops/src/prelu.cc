@@ -114,7 +114,8 @@ void prelu_rules() {
     return shaped(gen_Shape(1, 1, 1, n), encoded(Int32, 0, 1.0f, op));
   };
   Tree const shift = integers(1, Op("FastPRelu_Shamt", steps));
-  rule(3000, prelu, by_channel && DTYPE("X") == QUInt16 && DTYPE("*") == QUInt16,
+  rule(3000, prelu,
+       by_channel && DTYPE("X") == QUInt16 && DTYPE("*") == QUInt16 && has_zero("X") && has_zero("*"),
        Op("FastPRelu", "X", shift, integers(DIM("X", 3), Op("FastPRelu_ScaleGen", "Alpha", steps, shift)),
           "Alpha"));
   fixed_encoding({"FastPRelu", "FastPRelu.tcm"});

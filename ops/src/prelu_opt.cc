@@ -97,6 +97,7 @@ OpRef factors_of_words(Replacement& r, OpDef const& as, OpRef in, OpRef alpha) {
 void prelu_opt_rules() {
   auto const all = [](DType type) {
     return DTYPE("In") == type && DTYPE("Alpha") == type && DTYPE("*") == type && same_shape("In", "*") &&
+           has_zero("In") && has_zero("Alpha") && has_zero("*") &&
            on_every_axis([](int axis) { return reaches("Alpha", axis); });
   };
   Tree const prelu = Op("PRelu", "In", "Alpha");

@@ -93,7 +93,7 @@ void relu_rules() {
   rule(2000, relu, has_codes("X"), clamped(0.0f, INFINITY));
   rule(2000, Op("Relu6", "X"), ALWAYS, clamped(0.0f, 6.0f));
   rule(2000, Op("Relu1", "X"), ALWAYS, clamped(-1.0f, 1.0f));
-  rule(2000, Op("ReluX", "X", "Max"), ALWAYS, clamped(0.0f, CONST_FLOAT("Max", 0)));
+  rule(2000, Op("ReluX", "X", "Max"), ALWAYS, Op("ReluMinMax", "X", gen_ConstScalar_f32(0.0f), "Max"));
 
   // A clamp that no code reaches is left out, and one of bytes that changes their encoding is a table.
   Cond const codes = has_unsigned_codes("X") && DTYPE("X") == DTYPE("*");

@@ -1,7 +1,7 @@
 // Signed codes of 16 bits into bytes, in fixed point.
 #include "include/log.h"
 #include "include/op_unit.h"
-#include "include/rule.h"
+#include "include/rule_shapes.h"
 
 using kernels::saturate;
 
@@ -50,7 +50,7 @@ namespace rules {
 void requantize_opt_rules() {
   Cond const in_range = STEPSIZE("In") * 2 <= STEPSIZE("*") && STEPSIZE("In") / STEPSIZE("*") >= 0x1p-11f;
   rule(4100, Op("Requantize", "In"),
-       DTYPE("In") == QInt16 && DTYPE("*") == QUint8 && ZERO_OFFSET("In") == 0 && in_range,
+       DTYPE("In") == QInt16 && DTYPE("*") == QUint8 && ZERO_OFFSET("In") == 0 && has_zero("*") && in_range,
        Op("Requantize_qi16_to_qu8", "In"));
 }
 

@@ -65,11 +65,12 @@ void table_activation_rules() {
   rule(2000, Op("gelu", "X"), bytes, table_lookup("X", "gelu_TableGen"));
   rule(2000, Op("HardSwish", "X"), bytes, table_lookup("X", "HardSwish_TableGen"));
 
-  // A table knows one slope. The last rule is tried first, and takes whatever has more.
+  // A table knows one slope, and repeats nothing. The last rule is tried first, and takes all else.
   Tree const leaky = Op("LeakyRelu", "X", "Alpha");
   rule(2001, Op("Quantize", leaky), ALWAYS, leaky);
-  rule(2002, leaky, bytes, table_lookup("X", "LeakyRelu_TableGen", "Alpha"));
-  rule(2002, leaky, !is_single("Alpha") || !bytes, Op("PRelu", "X", "Alpha"));
+  Cond const by_table = bytes && same_shape("X", "*");
+  rule(2002, leaky, by_table, table_lookup("X", "LeakyRelu_TableGen", "Alpha"));
+  rule(2002, leaky, !is_single("Alpha") || !by_table, Op("PRelu", "X", "Alpha"));
 }
 
 }  // namespace rules

@@ -2,6 +2,7 @@
 #include <bit>
 #include <set>
 
+#include "include/rule_families.h"
 #include "include/rule_shapes.h"
 #include "src/optimize/passes.h"
 
@@ -39,6 +40,29 @@ static std::pair<double, double> range_of(OutputDef const& d) {
   auto const [first, last] = codes_of(d.dtype);
   auto const number = [&](int64_t code) { return double(code - d.zero_offset) * d.stepsize; };
   return {number(first), number(last)};
+}
+
+bool has_zero(OutputDef const& d) {
+  auto const [first, last] = codes_of(d.dtype);
+  return !is_quantized(d.dtype) || (d.zero_offset >= first && d.zero_offset <= last);
+}
+
+void needs_zero(int priority, Tree op, Tag x, Cond when) {
+  Int const zero = ZERO_OFFSET(x), last = INT(IF(DTYPE(x) == QUint8, UINT8_MAX, UINT16_MAX));
+  Real const step = STEPSIZE(x) * FLOAT(IF(zero < 0, last - zero, zero)) / FLOAT(last);
+  Tree const with_zero = shaped(x, encoded(DTYPE(x), INT(IF(zero < 0, 0, last)), step, Op("Requantize", x)));
+  rule(priority, op, has_unsigned_codes(x) && !has_zero(x) && when, with(op, x, with_zero));
+}
+
+Cond has_room_in_sums(Ref bias, Real more, Real step) {
+  return [=](Context c) {
+    OpDef const& b = c.opdef(bias(c));
+    auto const* const codes = static_cast<std::byte const*>(b.const_data_ptr());
+    double const room = 0x1p30 * double(step(c)) - std::abs(double(more(c)));
+    for (size_t i = 0; i < b.const_data_len(); i += element_size(b.output.dtype))
+      if (std::abs(b.get_tensor()->interface()->read_float(codes + i)) > room) return false;
+    return room >= 0;
+  };
 }
 
 bool same_encoding(OutputDef const& a, OutputDef const& b) {

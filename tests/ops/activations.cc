@@ -242,7 +242,7 @@ TEST(ActivationRules, ChooseAFormByTheEncodings) {
       {Op("TKA_Relu", "positive"), positive, "positive"},
       {Op("TKA_ReluMinMax", "x", number(-5), number(122.5f)), bytes, "x"},
       {Op("ReluX", "positive", number(254)), positive, "ReluMinMax(positive, 0, 254)"},  // 255 becomes 254
-      {Op("ReluX", "positive", "slope"), positive, "ReluMinMax(positive, 0, nan)"},
+      {Op("ReluX", "positive", "slope"), positive, "ReluMinMax(positive, 0, slope)"},
   };
   for (auto const& c : cases) EXPECT_EQ(rewritten(c.op, c.output), c.result);
 }

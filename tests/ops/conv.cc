@@ -156,9 +156,11 @@ OpCase depthwise(Layer const& l, Format in, Format weights, Format out) {
   auto const plain = [=](Nodes const& in, coords c) {
     double sum = in[3].at({0, 0, 0, c[3]});
     for (uint32_t y = 0; y < l.filter[0]; ++y)
-      for (uint32_t x = 0; x < l.filter[1]; ++x)
-        sum += in[1].at({y, x, c[3], 0}) * in[0].at({c[0], c[1] * l.stride_h + y * l.dilation_h,
-                                                     c[2] * l.stride_w + x * l.dilation_w, c[3]});
+      for (uint32_t x = 0; x < l.filter[1]; ++x) {
+        coords const at = {c[0], c[1] * l.stride_h + y * l.dilation_h, c[2] * l.stride_w + x * l.dilation_w,
+                           c[3]};
+        if (at[1] < l.in[1] && at[2] < l.in[2]) sum += in[0].at(at) * in[1].at({y, x, c[3], 0});
+      }
     return float(sum * in[4].at({0, 0, 0, c[3]}));
   };
   OpCase all = layer("DepthwiseConvLayerWithDilation", l, in, weights, out);
@@ -170,6 +172,7 @@ OpCase depthwise(Layer const& l, Format in, Format weights, Format out) {
 TEST(Convolutions, DepthwiseOnesAreRightEverywhere) {
   for (Layer const& l : {Layer{{1, 9, 17, 70}, {3, 3, 70, 1}, {1, 7, 15, 70}},
                          Layer{{2, 15, 17, 40}, {3, 3, 40, 1}, {2, 7, 8, 40}, 2, 2},
+                         Layer{{1, 8, 12, 40}, {3, 3, 40, 1}, {1, 4, 6, 40}, 2, 2},  // taps past the edge
                          Layer{{1, 15, 17, 40}, {5, 5, 40, 1}, {1, 6, 7, 40}, 2, 2},
                          Layer{{1, 15, 17, 40}, {4, 3, 40, 1}, {1, 6, 8, 40}, 2, 2},
                          Layer{{1, 16, 17, 40}, {2, 1, 40, 1}, {1, 8, 9, 40}, 2, 2},
@@ -313,6 +316,95 @@ TEST(Convolutions, OfGroupsAreRightEverywhere) {
     }
 }
 
+// None of these weights is 0.0, with which filters are filled up.
+TEST(Convolutions, OfWeightsWithoutAZero) {
+  for (int32_t const zero : {-64, -300}) {
+    Format const above = {DType::QUint8, {0x1p-6f, zero}};
+    OpCase full = grouped({1, 9, 11, 12}, 12, 33, 1, false);
+    full.operands[1] = constant({3, 3, 12, 33}, above, 1, 9);
+    full.details.tolerance = 3;  // they get a range around 0, with longer steps
+    expect_right_everywhere(full);
+    for (Layer const& l : {Layer{{1, 15, 17, 40}, {3, 3, 40, 1}, {1, 7, 8, 40}, 2, 2},
+                           Layer{{1, 15, 17, 40}, {3, 3, 40, 1}, {1, 13, 15, 40}},
+                           Layer{{1, 15, 17, 40}, {3, 3, 40, 1}, {1, 11, 13, 40}, 1, 1, 2, 2}}) {
+      OpCase own = depthwise(l, finer_bytes, above, sums);
+      own.operands[1] = constant(l.filter, above, 1, 9);
+      own.details.tolerance = 1;
+      expect_right_everywhere(own);
+    }
+  }
+  // The vector unit takes them as they are.
+  OpCase of_words = grouped({1, 9, 11, 12}, 1, 12, 1, false);
+  of_words.operands[0].node.format = finer_words;
+  of_words.operands[1] = constant({3, 3, 1, 12}, {DType::QUint8, {0x1p-6f, -29}}, 0.5f, 4);
+  of_words.results[0].format = long_sums;
+  expect_right_everywhere(of_words);
+}
+
+// None of these pixels is 0.0, which lies around an image.
+TEST(Convolutions, OfImagesWithoutAZero) {
+  for (auto const& [in, out, tolerance] : {std::tuple(Format{DType::QUint8, {0x1p-6f, -64}}, sums, 1),
+                                           {{DType::QUInt16, {0x1p-13f, -8192}}, long_sums, 10}})
+    for (uint32_t const of_group : {1, 12}) {
+      OpCase c = grouped({1, 9, 11, 12}, of_group, 12, 1, false);
+      c.operands[0].node.format = in;
+      c.results[0].format = out;
+      c.details.tolerance = float(tolerance);
+      std::erase(c.details.places, Place::behind_pad);
+      expect_right_everywhere(c);
+    }
+}
+
+// The matrix unit is slower, and less exact: it takes words only where the sums have no room for the bias.
+TEST(Convolutions, OfWordsStayOnTheVectorUnit) {
+  for (bool const has_room : {true, false}) {
+    OpCase c = grouped({1, 8, 8, 37}, 1, 37, 1, true);
+    c.operands[0].node.format = finer_words;
+    c.results[0].format = long_sums;
+    if (!has_room) c.operands[2] = constant({1, 1, 1, 37}, integers, 2e9f, 2e9f);
+    std::string const unit = has_room ? "DepthwiseConv3x3Layer_valid.opt" : "ConvLayer_valid_s1.opt";
+    EXPECT_EQ(std::ranges::count(ops_made(c, Place::alone), unit), 1);
+  }
+}
+
+// What multiplies the bias is the scale alone.
+TEST(Convolutions, OfFloatsWithoutAStep) {
+  Format const no_step = {DType::Float32, {0, 0}};
+  coords const one = {1, 1, 1, 1};
+  Operand const ones = constant({1, 1, 1, 2}, integers, 1, 1),
+                nothing = constant({1, 1, 2, 2}, integers, 0, 0);
+  auto const sum = [](Nodes const& in, coords) { return in[0].at({}) * in[1].at({}) + in[2].at({}); };
+  expect_right_everywhere(
+      {"TKA_Conv2d_w_scale",
+       {data(one, no_step, 1, 1), constant(one, {DType::QInt8, {1, 0}}, 1, 1), constant(one, integers, 5, 5),
+        ones, nothing, integer(1), ones, constant(one, floats, 1, 1)},
+       {{one, no_step, sum}}});
+}
+
+// A result may be declared smaller than the layer could make it: it has the first rows, columns and channels.
+TEST(Convolutions, MakeOnlyWhatIsDeclared) {
+  auto const expect_first = [](OpCase c, coords size) {
+    c.results[0].size = size;
+    expect_right_everywhere(c);
+  };
+  for (uint32_t const of_group : {6, 12}) {
+    for (bool const own_scales : {false, true})
+      expect_first(grouped({1, 9, 11, 12}, of_group, 70, 1, own_scales), {1, 8, 10, 37});
+    OpCase of_floats = grouped({1, 9, 11, 12}, of_group, 70, 1, false);
+    for (size_t const i : {0, 1, 2}) of_floats.operands[i].node.format = floats;
+    of_floats.results[0].format = floats;
+    expect_first(of_floats, {1, 8, 10, 37});
+  }
+  for (uint32_t const stride : {1, 2})
+    for (auto const& [in, out, tolerance] : {std::tuple(finer_bytes, sums, 1), {finer_words, long_sums, 10}})
+      for (coords const fewer : {coords{1, 6, 6, 40}, {2, 4, 6, 40}, {2, 6, 5, 40}, {2, 6, 6, 33}}) {
+        OpCase c =
+            depthwise({{2, 14, 14, 40}, {3, 3, 40, 1}, {2, 6, 6, 40}, stride, stride}, in, weight_codes, out);
+        c.details.tolerance = float(tolerance);
+        expect_first(c, fewer);
+      }
+}
+
 // Images that have to be cut along every axis, and some that can't move into VTCM with what is made of them.
 TEST(Convolutions, WithLittleRoom) {
   auto const in_one_megabyte = [](OpCase c, float tolerance) {
@@ -371,6 +463,25 @@ TEST(Convolutions, OfChannelsWithTinyScales) {
       }
     }
   }
+}
+
+// In some, only the bias is left, which takes most of 32 bits. Or it lies far beyond the result.
+TEST(Convolutions, OfChannelsWithLargeBiases) {
+  struct {
+    Format in, out;
+    float bias, scale;
+  } const cases[] = {{finer_words, {DType::QUInt16, {1 / 64.0f, 0}}, 1e6f, 0x1p-10f},
+                     {finer_words, {DType::QUInt16, {1 / 64.0f, -30000}}, 1e6f, 0x1p-10f},
+                     {finer_bytes, sums, 1e9f, 0.5f}};
+  for (auto const& [in, out, bias, scale] : cases)
+    for (uint32_t const stride : {1, 2}) {
+      OpCase c =
+          depthwise({{1, 14, 14, 40}, {3, 3, 40, 1}, {1, 6, 6, 40}, stride, stride}, in, weight_codes, out);
+      c.operands[3] = constant({1, 1, 1, 40}, floats, bias, bias);
+      c.operands[4] = constant({1, 1, 1, 40}, floats, scale, scale);
+      c.details.tolerance = 1;
+      expect_right_everywhere(c);
+    }
 }
 
 // All channels count alike but one, whose real numbers are all about 0, wherever the code of that lies.

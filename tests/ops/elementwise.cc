@@ -91,10 +91,17 @@ TEST(Elementwise, PowersAndRootsAreRightEverywhere) {
     return std::pow(in[0].at(c) * in[2].at(c) + in[3].at(c), in[1].at(c));
   };
   auto const square = [](Nodes const& in, coords c) { return in[0].at(c) * in[0].at(c); };
+  auto const scaled_square = [](Nodes const& in, coords c) { return std::pow(in[0].at(c) * 0.5f, 2.0f); };
   auto const root = [](Nodes const& in, coords c) { return std::sqrt(in[0].at(c)); };
   for (Format const& f : {bytes, words, halves, floats}) {
     expect_right_everywhere(
         {"TKA_ElementWisePower", {data(image, f), scalar(2)}, {{image, f, square}}, {.tolerance = 1}});
+    expect_right_everywhere(  // all rows and columns are alike
+        {"TKA_ElementWisePower", {data(channels, f), scalar(2)}, {{image, f, square}}, {.tolerance = 1}});
+    expect_right_everywhere({"TKA_ElementWisePower",
+                             {data(image, f), scalar(2), scalar(0.5f)},
+                             {{image, f, scaled_square}},
+                             {.tolerance = 1}});
     for (coords const parameters : {number, channels})
       for (float const exponent : {1.0f, 1.5f})
         expect_right_everywhere({"TKA_ElementWisePower",

@@ -58,6 +58,18 @@ TEST(BatchNorm, TakesSmallWeights) {
          {.tolerance = 1}});
 }
 
+// Counted in the steps of such products, the bias takes more than 32 bits.
+TEST(BatchNorm, TakesLargeBiases) {
+  auto const plain = [](Nodes const& x, coords c) { return x[0].at(c) * x[1].at(c) + x[2].at(c); };
+  for (coords const size : {coords{1, 1, 1, 4}, {1, 1, 1, 257}, {1, 3, 1, 1}})
+    expect_right_everywhere(
+        {"TKA_Batchnorm",
+         {data(size, {DType::QUInt16, {1 / 65535.0f, 0}}, 0, 1),
+          constant(size, {DType::QUint8, {1 / 255.0f, 0}}, 0, 1), constant(size, wide_codes, 270, 280)},
+         {{size, {DType::QUInt16, {290 / 65535.0f, 0}}, plain}},
+         {.tolerance = 1}});
+}
+
 // One row of them fills a row of croutons, which hold eight.
 TEST(BatchNorm, TakesMorePixelsThanFastMemoryHolds) {
   coords const size = {1, 1, 1680, 96}, channels = {1, 1, 1, 96};
@@ -93,12 +105,24 @@ TEST(InstanceNorm, GivesEveryChannelMeanAndVariance) {
       std::vector<Operand> operands = {data(size, f), constant(channels, floats, -2, 2),
                                        constant(size[3] == 3 ? one : channels, floats, -1, 1),
                                        number(epsilon)};
-      if (size[3] == 3) operands.insert(operands.end(), 2, integer(0));  // the mode and the region
+      size_t const more = size[3] == 3 ? 2 : size[3] == 5;  // the mode, and the region
+      operands.insert(operands.end(), more, integer(0));
       expect_right_everywhere({"TKA_InstanceNorm",
                                operands,
                                {{size, f, plain}},
                                {.tolerance = f.type == DType::Float32 ? 20.0f : 1.0f}});
     }
+}
+
+// All pixels are the mean, however finely the result tells them apart.
+TEST(InstanceNorm, LeavesNothingOfAChannelWithoutVariance) {
+  coords const size = {1, 4, 4, 1};
+  auto const nothing = [](Nodes const&, coords) { return 0.0f; };
+  expect_right_everywhere({"TKA_InstanceNorm",
+                           {data(size, {DType::QUInt16, {2000 / 65535.0f, 32768}}, 220.7f, 220.7f), number(1),
+                            number(0), number(1e-5f)},
+                           {{size, {DType::QUInt16, {8 / 65535.0f, 32768}}, nothing}},
+                           {.places = {Place::alone, Place::croutons}}});
 }
 
 // Codes below that of 0 are negative numbers: an encoding clamps only where there are none.

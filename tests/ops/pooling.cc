@@ -49,6 +49,9 @@ Pool const pools[] = {{{2, 9, 17, 40}, {2, 4, 8, 40}, 2, 2, 2, 2},
                       {{1, 12, 9, 33}, {1, 6, 5, 33}, 1, 1, 2, 2},
                       {{1, 12, 9, 33}, {1, 6, 4, 33}, 1, 1, 2, 2},
                       {{1, 8, 9, 5}, {1, 8, 8, 5}, 1, 1, 1, 1},
+                      // Only the first of them.
+                      {{2, 12, 9, 33}, {1, 6, 5, 9}, 1, 1, 2, 2},
+                      {{1, 9, 9, 3}, {1, 7, 7, 2}, 3, 3, 1, 1},
                       // Rows, pixels and windows that are worked on in parts.
                       {{1, 3, 50, 70}, {1, 3, 50, 70}, 3, 3, 1, 1, 1, 1, 1, 1},
                       {{1, 4, 6, 600}, {1, 4, 3, 600}, 3, 3, 1, 2, 1, 1, 1, 1},
@@ -72,7 +75,16 @@ TEST(Pooling, TakesTheLargest) {
 }
 
 TEST(Pooling, TakesTheMean) {
-  for (Format const& f : {floats, halves, finer_bytes, words})
+  struct {
+    Format in, out;
+  } const cases[] = {{floats, floats},
+                     {halves, halves},
+                     {finer_bytes, finer_bytes},
+                     {words, words},
+                     // None of these is 0.0, as padding is.
+                     {{DType::QUint8, {0x1p-6f, -64}}, finer_bytes},
+                     {{DType::QUInt16, {0x1p-13f, -8192}}, words}};
+  for (auto const& [in, out] : cases)
     for (Pool const& p : pools)
       for (bool const counts_padding : {false, true}) {
         auto const mean = [&](Nodes const& x, coords c) {
@@ -83,16 +95,31 @@ TEST(Pooling, TakesTheMean) {
           return sum / (counts_padding ? float(std::min(p.height, rows) * std::min(p.width, columns)) : n);
         };
         OpCase c = {"TKA_PoolAvg2d",
-                    {data(p.in, f), pair(p.height, p.width), pair(p.stride_h, p.stride_w), pads(p),
+                    {data(p.in, in), pair(p.height, p.width), pair(p.stride_h, p.stride_w), pads(p),
                      integer(counts_padding)},
-                    {{p.out, f, mean}},
+                    {{p.out, out, mean}},
                     // Some are convolutions, whose scales have 10 bits.
-                    {.tolerance = f.type == DType::QUInt16 ? 2.0f : 1.0f}};
+                    {.tolerance = in.type == DType::QUInt16 ? 2.0f : 1.0f}};
         // Padding in front of it is no different from its own, which doesn't count.
-        if (!counts_padding && p.top + p.bottom + p.left + p.right > 0)
+        bool const has_padding = p.top + p.bottom + p.left + p.right > 0;
+        if ((!counts_padding && has_padding) || in.codes.offset < 0)
           std::erase(c.details.places, Place::behind_pad);
         expect_right_everywhere(c);
       }
+}
+
+// A float that adds up so many pixels loses digits.
+TEST(Pooling, TakesTheMeanOfAMillionPixels) {
+  auto const first = [](Nodes const& x, coords) { return x[0].at({}); };
+  for (uint32_t const columns : {1, 1024})
+    for (auto const& [f, element] : {std::pair(floats, 0.7f), {{DType::QUInt16, {1, 0}}, 50001}}) {
+      uint32_t const rows = (1 << 20) / columns;
+      expect_right_everywhere({"TKA_PoolAvg2d",
+                               {data({1, rows, columns, 1}, f, element, element), pair(rows, columns),
+                                pair(1, 1), pads({}), integer(0)},
+                               {{{1, 1, 1, 1}, f, first}},
+                               {.places = {Place::alone}}});
+    }
 }
 
 // Halves may go either way, but not in both.

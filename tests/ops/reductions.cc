@@ -222,16 +222,17 @@ TEST(Normalisations, AreRightEverywhere) {
                                {.tolerance = f.type == DType::Float32 ? 256.0f : 1.0f}});
     }
 
-    coords const parameters = {1, 1, 1, axes.size() == 1 ? 1u : size[3]};
+    coords const gammas = {1, 1, 1, axes.size() < 3 ? 1 : size[3]},
+                 betas = {1, 1, 1, axes.size() < 2 ? 1 : size[3]};
     auto const normal = [=](Nodes const& x, coords c) {
       Total const t(x[0], groups, c);
-      coords const p = {0, 0, 0, parameters[3] == 1 ? 0 : c[3]};
+      coords const p = {0, 0, 0, c[3]};
       double const variance = t.variance(), distance = x[0].at(c) - t.mean();
       return (variance > 0 ? float(distance / std::sqrt(variance)) * x[2].at(p) : 0) + x[3].at(p);
     };
     expect_right_everywhere({"Normalization",
-                             {data(size, bytes), list(axes), constant(parameters, floats, 0.5f, 1.5f),
-                              constant(parameters, floats, -1, 1), epsilon},
+                             {data(size, bytes), list(axes), constant(gammas, floats, 0.5f, 1.5f),
+                              constant(betas, floats, -1, 1), epsilon},
                              {{size, {DType::QUint8, {1 / 32.0f, 128}}, normal}},
                              {.tolerance = 1}});
   }

@@ -49,15 +49,16 @@ TEST(Slopes, OperandsMayBeShorter) {
     };
     return at(in[0]) < 0 ? at(in[0]) * at(in[1]) : at(in[0]);
   };
-  for (Format const& f : {floats, bytes, words})
-    for (auto const& [in, slopes] : {std::pair<coords, coords>{{3, 9, 13, 300}, {1, 1, 1, 300}},
-                                     {{2, 30, 13, 270}, {1, 1, 1, 1}},
-                                     {result, {2, 9, 1, 300}},
-                                     {result, {1, 1, 1, 270}}})
-      expect_right_everywhere({"TKA_Prelu",
-                               {data(in, f), constant(slopes, f, 0, 1)},
-                               {{result, f, from_first}},
-                               {.tolerance = 1, .places = {Place::alone, Place::vtcm}}});
+  for (char const* const op : {"TKA_Prelu", "LeakyRelu"})
+    for (Format const& f : {floats, bytes, words})
+      for (auto const& [in, slopes] : {std::pair<coords, coords>{{3, 9, 13, 300}, {1, 1, 1, 300}},
+                                       {{2, 30, 13, 270}, {1, 1, 1, 1}},
+                                       {result, {2, 9, 1, 300}},
+                                       {result, {1, 1, 1, 270}}})
+        expect_right_everywhere({op,
+                                 {data(in, f), constant(slopes, f, 0, 1)},
+                                 {{result, f, from_first}},
+                                 {.tolerance = 1, .places = {Place::alone, Place::vtcm}}});
 }
 
 // Images that are cut along each axis.
@@ -103,10 +104,13 @@ TEST(Limits, MayComeWithEachRun) {
   auto const clamped = [](Nodes const& in, coords c) {
     return std::clamp(in[0].at(c), in[1].at({}), in[2].at({}));
   };
-  for (Format const& f : {floats, bytes, words})
+  auto const from_0 = [](Nodes const& in, coords c) { return std::clamp(in[0].at(c), 0.0f, in[1].at({})); };
+  for (Format const& f : {floats, bytes, words}) {
     expect_right_everywhere({"TKA_ReluMinMax",
                              {data(image, f), data(one, floats, -4, -1), data(one, floats, 1, 4)},
                              {{image, f, clamped}}});
+    expect_right_everywhere({"ReluX", {data(image, f), data(one, floats, 1, 4)}, {{image, f, from_0}}});
+  }
 }
 
 }  // namespace
