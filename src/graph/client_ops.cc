@@ -30,6 +30,7 @@ struct Operand {
   bool optional = false, repeated = false;
   char numbers = 0;  // 'i' or 'f'; 'p' for padding
   int least = 0;     // how many there must be
+  bool is_list = false;
 
   explicit Operand(std::string_view text) {
     optional = text.starts_with('[');
@@ -40,7 +41,8 @@ struct Operand {
     if (name == "pad") numbers = 'p';
     if (space == text.npos || repeated) return;
     numbers = text[space + 1];
-    least = text.back() == 'N' ? 1 : text.back() - '0';
+    is_list = text.back() == 'N';
+    least = is_list ? 1 : text.back() - '0';
   }
 };
 
@@ -128,10 +130,17 @@ class ClientNode {
         return refuse("the output is %s, at most %s", text_of(output()).c_str(), text_of(e).c_str());
   }
   // Of an op with several. Those that nobody reads don't matter.
-  void output_has(int i, int64_t least, int64_t most = INT64_MAX) {
+  std::optional<Extents> output(int i) const {
     OpDef const* const out = c_.graph.implement_OUTPUT_OF(def_.id, i, false);
-    int64_t const n = out ? elements(extents(out->output)) : least;
+    return out ? std::optional(extents(out->output)) : std::nullopt;
+  }
+  void output_has(int i, int64_t least, int64_t most = INT64_MAX) {
+    int64_t const n = output(i) ? elements(*output(i)) : least;
     if (n < least || n > most) refuse("output %d has %lld elements, not %lld", i, n + 0ll, least + 0ll);
+  }
+  void output_is(int i, Extents const& e) {
+    if (Extents const is = output(i).value_or(e); is != e)
+      refuse("output %d is %s, not %s", i, text_of(is).c_str(), text_of(e).c_str());
   }
 
  private:
@@ -168,7 +177,6 @@ namespace {
 using Node = ClientNode;
 
 void as_x(Node& n) { n.output_is(n["x"]); }
-void part_of_x(Node& n) { n.output_is_within(n["x"]); }
 
 void clamped_from(double low, Node& n) {
   as_x(n);
@@ -179,18 +187,24 @@ void clamped(Node& n) { clamped_from(n.real("min"), n); }
 void clamped_from_zero(Node& n) { clamped_from(0, n); }
 
 // Either is repeated along its extents of 1.
-Extents both(Node& n) {
+void two(Node& n) {
   Extents const a = n["a"], b = n["b"];
   Extents all;
   for (int i = 0; i < 4; ++i) {
     if (a[i] != b[i] && a[i] != 1 && b[i] != 1)
       n.refuse("a is %s, b is %s", text_of(a).c_str(), text_of(b).c_str());
-    all[i] = std::max(a[i], b[i]);
+    all[i] = a[i] == 1 ? b[i] : a[i];
   }
-  return all;
+  n.output_is(all);
 }
-void two(Node& n) { n.output_is_within(both(n)); }
-void compared(Node& n) { n.output_is(both(n)); }
+// Here the result may be repeated, too.
+void power(Node& n) {
+  for (size_t k = 0; k < n.inputs(); ++k)
+    for (int i = 0; i < 4; ++i)
+      if (int64_t const size = n.input(k)[i]; size != 1 && size != n.output()[i])
+        n.refuse("the output is %s, %s is %s", text_of(n.output()).c_str(), n.name(k),
+                 text_of(n.input(k)).c_str());
+}
 
 // The place of the windows that move over an image. The last ones may end beyond it.
 Extents places(Node& n, Pair const& padding, Pair const& window, Pair const& stride) {
@@ -213,6 +227,16 @@ Pair taps(Node const& n) {
   return {reach(weights[0], gaps[0]), reach(weights[1], gaps[1])};
 }
 
+// Where there are gaps between the taps, no window may end beyond the image.
+void gaps_lie_within(Node& n, Pair const& padding, Pair const& stride) {
+  Pair const gaps = n.pair("dilation"), reach = taps(n);
+  if ((gaps[0] == 1 || reach[0] == 1) && (gaps[1] == 1 || reach[1] == 1)) return;
+  for (int i : {0, 1}) {
+    int64_t const all = n["x"][i + 1] + padding[i], last = (n.output()[i + 1] - 1) * stride[i] + reach[i];
+    if (last > all) n.refuse("windows reach to %s %lld of %lld", i ? "column" : "row", last + 0ll, all + 0ll);
+  }
+}
+
 void bias_for(Node& n, int64_t outputs) { n.equal("bias has depth", n["bias"][3], "weights make", outputs); }
 
 void convolution(Node& n) {
@@ -226,6 +250,7 @@ void convolution(Node& n) {
   Extents most = places(n, padding(n), taps(n), n.pair("stride"));
   most[3] = weights[3];
   n.output_is_within(most);
+  gaps_lie_within(n, padding(n), n.pair("stride"));
 }
 
 void convolution_with_scales(Node& n) {
@@ -239,9 +264,12 @@ void depthwise(Node& n) {
     n.refuse("stride has extents %s, not [1,h,w,1]", text_of(stride).c_str());
   n.equal("weights have depth", n["weights"][2], "x has", n["x"][3]);
   n.equal("weights have filters for a channel", n["weights"][3], "takes", 1);
+  for (int i : {0, 1})
+    if (n["weights"][i] > 1 && n.number("dilation", i) < 1) return n.refuse("dilation is less than 1");
   bias_for(n, n["x"][3]);
   n.equal("scale has depth", n["scale"][3], "x has", n["x"][3]);
   n.output_is_within(places(n, {}, taps(n), {stride[1], stride[2]}));
+  gaps_lie_within(n, {}, {stride[1], stride[2]});
 }
 
 void dense(Node& n) {
@@ -293,6 +321,11 @@ void normed(Node& n) {
     repeated(n, x, n[x]);
   }
 }
+void normed_by_channel(Node& n) {
+  scaled(n);
+  for (char const* const x : {"gamma", "beta"})
+    if (elements(n[x]) != n[x][3]) n.refuse("%s is %s, not [1,1,1,depth]", x, text_of(n[x]).c_str());
+}
 
 void softmax(Node& n) {
   as_x(n);
@@ -304,24 +337,32 @@ void looked_up(Node& n) {
   if (n["table"][3] < 256) n.equal("table has length", n["table"][3], "codes are", 256);
 }
 
-int64_t left_by_axes(Node& n) {
+Extents left_by_axes(Node& n) {
   Extents left = n["x"];
   for (int i = 0; i < n["axes"][3]; ++i)
     if (int64_t const axis = n.number("axes", i); axis >= -4 && axis <= 3) left[axis & 3] = 1;
-  return elements(left);
+  return left;
 }
+void reduced_to_ones(Node& n) { n.output_is(left_by_axes(n)); }
 void reduced(Node& n) {
-  n.equal("the output has elements", elements(n.output()), "x makes", left_by_axes(n));
+  if (n.number("keepdims")) return reduced_to_ones(n);
+  n.equal("the output has elements", elements(n.output()), "x makes", elements(left_by_axes(n)));
 }
 void moments(Node& n) {
-  int64_t const left = left_by_axes(n);
-  for (int const i : {0, 1}) n.output_has(i, left, left);
+  for (int const i : {0, 1}) n.output_is(i, left_by_axes(n));
 }
 
 void padded(Node& n) {
   Extents sum = n["x"];
   int const rows = int(std::min<int64_t>(n["amounts"][2], 4));
-  for (int i = 0; i < rows; ++i) sum[4 - rows + i] += n.padding("amounts", i);
+  int64_t const scheme = n.number("scheme");
+  for (int i = 0; i < rows; ++i) {
+    int64_t const most = std::max<int64_t>(n["x"][4 - rows + i] - (scheme == 2), 0);  // that can be mirrored
+    for (int side : {0, 1})
+      if (int64_t const amount = n.number("amounts", side, i); scheme != 0 && amount > most)
+        n.refuse("amounts have %lld, x can be mirrored by %lld", amount + 0ll, most + 0ll);
+    sum[4 - rows + i] += n.padding("amounts", i);
+  }
   n.output_is(sum);
 }
 
@@ -362,6 +403,16 @@ void joined(Node& n) {
     if (x != sum) return n.refuse("x is %s and %s", text_of(n.input(0)).c_str(), text_of(n.input(i)).c_str());
   }
   n.output_is(sum);
+}
+
+// Whether each of several outputs lies within x is seen where they become slices.
+void cut(Node& n) {
+  int64_t const axis = n.number("axis");
+  if (axis < -4 || axis > 3) return n.refuse("axis is %lld, not -4 to 3", axis + 0ll);
+  if (n.output_type() == Multi) return;
+  Extents left = n["x"];
+  left[size_t(axis & 3)] -= n.number("starts");
+  n.output_is_within(left);
 }
 
 // A new axis, counted as the client sees its tensors: without the batch, which is 1.
@@ -446,15 +497,18 @@ void transposed(Node& n) {
 void found(Node& n) {
   auto const [rows, h, w, d] = n["values"];
   int64_t const lookups = n["lookups"][3];
+  for (char const* const x : {"lookups", "keys"})
+    if (elements(n[x]) != n[x][3]) n.refuse("%s are %s, not in a row", x, text_of(n[x]).c_str());
   if (rows < n["keys"][3]) n.equal("values have rows", rows, "keys are", n["keys"][3]);
   n.output_has(0, elements({lookups, h, w, d}));
-  n.output_has(1, lookups);
+  n.output_has(1, lookups, lookups);
 }
 void filtered(Node& n) {
   if (!(n.real("threshold") >= 0)) n.refuse("threshold is %g", n.real("threshold"));
-  auto const [_, h, w, d] = n["x"];
-  n.output_has(0, elements({1, h, w, d}));
-  n.output_has(1, elements({1, 1, h, w}));
+  auto const [b, h, w, d] = n["x"];
+  n.equal("x has batch", b, "it can only be", 1);
+  n.output_is(0, n["x"]);
+  n.output_is(1, {1, 1, h, w});
 }
 void glimpsed(Node& n) {
   int64_t const images = n["x"][0];
@@ -464,6 +518,9 @@ void glimpsed(Node& n) {
 }
 void coloured(Node& n) {
   auto const [images, rows, columns, depth] = n["x"];
+  auto const [b, h, w, d] = n.output();
+  bool const in_rows = images * rows == 1 && columns == b && depth == h / 2 * 3 * w;  // a frame in each
+  if (in_rows && h % 2 == 0 && w % 2 == 0 && d == 3) return;
   if (rows % 3 || columns % 2 || depth != 1) n.refuse("x is %s", text_of(n["x"]).c_str());
   n.output_is({images, rows / 3 * 2, columns, 3});
 }
@@ -489,8 +546,8 @@ constexpr ClientOp ops[] = {
     {"TKA_ElementWiseAdd TKA_ElementWiseSubtract TKA_ElementWiseMultiply TKA_ElementWiseMinimum "
      "TKA_ElementWiseMaximum TKA_ElementWiseDivide", "a, b", any, two},
     {"TKA_ElementWiseEqual TKA_ElementWiseNotEqual TKA_ElementWiseLess TKA_ElementWiseLessEqual "
-     "TKA_ElementWiseGreater TKA_ElementWiseGreaterEqual LogicalAnd LogicalOr", "a, b", any, compared},
-    {"TKA_ElementWisePower", "x, exponent, [scale], [shift]", any},
+     "TKA_ElementWiseGreater TKA_ElementWiseGreaterEqual LogicalAnd LogicalOr", "a, b", any, two},
+    {"TKA_ElementWisePower", "x, exponent, [scale], [shift]", any, power},
     {"TKA_ElementWiseSquareRoot Neg", "x", codes, as_x},
     {"TKA_ElementWiseFloor TKA_Gelu TKA_HardSwish Ceiling Reciprocal", "x", bytes, as_x},
     {"TKA_Relu TKA_Relu1 TKA_Relu6", "x", any, as_x},
@@ -502,12 +559,12 @@ constexpr ClientOp ops[] = {
     // Along axes
     {"TKA_ReduceSum TKA_ReduceMean TKA_ReduceMin TKA_ReduceMax", "x, axes iN, keepdims i1", any, reduced},
     {"TKA_Moments", "x, axes iN, keepdims i1", any, moments, several_outputs},
-    {"Prod SumSquared", "x, axes iN", any},
+    {"Prod SumSquared", "x, axes iN", any, reduced_to_ones},
     {"TKA_Softmax", "x, beta f1, [axis i1]", any, softmax},
     {"TKA_Batchnorm", "x, weights, bias", any, scaled},
-    {"TKA_InstanceNorm", "x, gamma, beta, epsilon f1, [mode i1], [region i1]", any, scaled},
+    {"TKA_InstanceNorm", "x, gamma, beta, epsilon f1, [mode i1], [region i1]", any, normed_by_channel},
     {"Normalization", "x, axes iN, gamma, beta, epsilon f1", bytes, normed},
-    {"TKA_L2Norm", "x, axes iN, epsilon f1", any, part_of_x},
+    {"TKA_L2Norm", "x, axes iN, epsilon f1", any, as_x},
     {"TKA_Lrn", "x, alpha f1, beta f1, bias f1, radius i1, mode i1", any, as_x},
 
     // Shapes
@@ -515,7 +572,7 @@ constexpr ClientOp ops[] = {
     {"TKA_ExpandDims", "x, axis", any, reshaped, moves_codes},
     {"TKA_Concat", "x …, axis i1", any, joined, moves_codes},
     {"TKA_Pack", "x …, axis i1", any, packed, moves_codes},
-    {"TKA_Split", "x, axis i1, starts iN", any, nullptr, moves_codes | several_outputs},
+    {"TKA_Split", "x, axis i1, starts iN", any, cut, moves_codes | several_outputs},
     {"TKA_StridedSlice", "x, ranges, [masks i1 …]", any, nullptr, moves_codes},
     {"TKA_Crop", "x, ranges", any, nullptr, moves_codes},
     {"TKA_Pad", "x, scheme i1, amounts i2, value f1", any, padded},
@@ -579,6 +636,8 @@ ClientNode::ClientNode(constraint_lib::Constraint const& c, OpDef const& def, Cl
   constexpr int64_t most_elements = UINT32_MAX;  // of any tensor
   if (int64_t const n = def_.has_output() ? elements(output()) : 0; n > most_elements)
     refuse("the output has %lld elements, at most %lld", n + 0ll, most_elements + 0ll);
+  if (def_.has_output() && output_type() != Multi && def_.output.rank != 4)
+    refuse("the output has %u extents, not 4", def_.output.rank);
   if (misfit.empty()) check_types(op.types);
   if (misfit.empty()) check_steps(op.traits & moves_codes);
   if (def_.has_output() && output_type() == Multi && !(op.traits & several_outputs))
@@ -634,6 +693,10 @@ bool ClientNode::check_numbers(Operand const& x) {
     return false;
   }
   bool const in_rows = x.numbers == 'p';
+  Extents const size = (*this)[x.name];
+  if (x.is_list && elements(size) > size[3])
+    refuse("%s has extents %s, not [1,1,1,%lld]", x.name.c_str(), text_of(size).c_str(),
+           elements(size) + 0ll);
   if (!c_.const_element(id, in_rows ? 1 : x.least - 1, in_rows))
     refuse("%s has extents %s, not %s", x.name.c_str(), text_of((*this)[x.name]).c_str(),
            in_rows ? "[1,1,2,2]" : ("[1,1,1," + std::to_string(x.least) + "]").c_str());

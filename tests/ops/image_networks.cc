@@ -75,17 +75,22 @@ TEST(ImageNetworkOps, AreRightOnCroutons) {
 }
 
 TEST(ImageNetworkOps, ConvertCameraFrames) {
-  auto const rgb = [](Nodes const& in, coords c) {
-    constexpr float mix[3][2] = {{0, 1.403f}, {-0.344f, -0.714f}, {1.773f, 0}};
-    uint32_t const row = in[0].size[1] * 2 / 3 + c[1] / 2, pair = c[2] / 2 * 2;
-    float const v = in[0].at({c[0], row, pair, 0}) - 128, u = in[0].at({c[0], row, pair + 1, 0}) - 128;
-    return std::clamp(std::floor(in[0].at({c[0], c[1], c[2], 0}) + mix[c[3]][0] * u + mix[c[3]][1] * v), 0.0f,
-                      255.0f);
+  struct Frames {
+    coords in, out;
   };
-  expect_right_everywhere({"TKA_Nv21ToRgb",
-                           {data({2, 9, 70, 1}, codes, 0, 255), integer(0)},
-                           {{{2, 6, 70, 3}, codes, rgb}},
-                           {.tolerance = 1}});
+  for (Frames const& f : {Frames{{2, 9, 70, 1}, {2, 6, 70, 3}}, {{1, 1, 2, 18}, {2, 2, 6, 3}}}) {
+    auto const rgb = [&](Nodes const& in, coords c) {
+      constexpr float mix[3][2] = {{0, 1.403f}, {-0.344f, -0.714f}, {1.773f, 0}};
+      auto const byte = [&](uint32_t row, uint32_t column) {
+        return in[0].values[(c[0] * f.out[1] / 2 * 3 + row) * f.out[2] + column];
+      };
+      uint32_t const row = f.out[1] + c[1] / 2, pair = c[2] / 2 * 2;
+      float const v = byte(row, pair) - 128, u = byte(row, pair + 1) - 128;
+      return std::clamp(std::floor(byte(c[1], c[2]) + mix[c[3]][0] * u + mix[c[3]][1] * v), 0.0f, 255.0f);
+    };
+    expect_right_everywhere(
+        {"TKA_Nv21ToRgb", {data(f.in, codes, 0, 255), integer(0)}, {{f.out, codes, rgb}}, {.tolerance = 1}});
+  }
 }
 
 TEST(ImageNetworkOps, HeadOfANetwork) {

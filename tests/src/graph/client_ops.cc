@@ -38,6 +38,11 @@ struct Mistaken : test::Client {
     return node("DepthwiseConvLayerWithDilation",
                 {x(), weights({3, 3, 4, 1}), stride, bias(4), ones(4), pair(1, 1)}, size);
   }
+  uint32_t lookup(coords keys, uint32_t hits) {
+    std::vector const x = {1, 2, 3};
+    return nodes("Hashtable_lookup", {ints({1, 1, 1, 3}, x), ints(keys, x), ints({3, 1, 1, 1}, x)},
+                 {def({3, 1, 1, 1}, Int32), def({1, 1, 1, hits}, QUint8)})[0];
+  }
 };
 
 TEST(ClientOps, MistakesAreToldBeforeAnythingRuns) {
@@ -97,6 +102,70 @@ TEST(ClientOps, MistakesAreToldBeforeAnythingRuns) {
          return n.node("TKA_ElementWiseAdd", in);
        },
        " (TKA_ElementWiseAdd): a is [1,8,8,4], b is [1,4,4,4]"},
+      {[](auto& n) {
+         uint32_t const axes = n.constant(n.def({2, 1, 1, 1}, Int32), std::vector{1, 2});
+         return n.node("TKA_L2Norm", {n.x(), axes, n.scalar(0)});
+       },
+       " (TKA_L2Norm): axes has extents [2,1,1,1], not [1,1,1,2]"},
+      {[](auto& n) {
+         uint32_t const once = n.pair(1, 1), one = n.integer(1), gaps = n.pair(4, 4);
+         return n.node("TKA_Conv2d", {n.x(), n.weights({3, 3, 4, 8}), n.bias(8), once, n.pad(0), one, gaps},
+                       {1, 1, 1, 8});
+       },
+       " (TKA_Conv2d): windows reach to row 9 of 8"},
+      {[](auto& n) {
+         uint32_t const once = n.shape({1, 1, 1, 1}), gaps = n.pair(1, 4);
+         return n.node("DepthwiseConvLayerWithDilation",
+                       {n.x(), n.weights({3, 3, 4, 1}), once, n.bias(4), n.ones(4), gaps}, {1, 6, 1, 4});
+       },
+       " (DepthwiseConvLayerWithDilation): windows reach to column 9 of 8"},
+      {[](auto& n) {
+         uint32_t const once = n.shape({1, 1, 1, 1}), gaps = n.pair(1, 0);
+         return n.node("DepthwiseConvLayerWithDilation",
+                       {n.x(), n.weights({3, 3, 4, 1}), once, n.bias(4), n.ones(4), gaps}, {1, 6, 6, 4});
+       },
+       " (DepthwiseConvLayerWithDilation): dilation is less than 1"},
+      {[](auto& n) {
+         return n.node("TKA_ReduceSum", {n.x(), n.pair(1, 2), n.integer(1)}, {1, 1, 4, 1});
+       },
+       " (TKA_ReduceSum): the output is [1,1,4,1], not [1,1,1,4]"},
+      {[](auto& n) {
+         return n.node("Prod", {n.x(), n.integer(3)}, {1, 1, 8, 8});
+       },
+       " (Prod): the output is [1,1,8,8], not [1,8,8,1]"},
+      {[](auto& n) {
+         uint32_t const of_rows = n.constant(n.def({1, 8, 1, 1}, Float32), std::vector<float>(8, 1));
+         return n.node("TKA_InstanceNorm", {n.x(), of_rows, n.ones(4), n.scalar(1)});
+       },
+       " (TKA_InstanceNorm): gamma is [1,8,1,1], not [1,1,1,depth]"},
+      {[](auto& n) {
+         return n.node("TKA_Split", {n.x(), n.integer(3), n.integer(1)});
+       },
+       " (TKA_Split): the output is [1,8,8,4], at most [1,8,8,3]"},
+      {[](auto& n) {
+         uint32_t const amounts = n.ints({1, 1, 4, 2}, {0, 0, 8, 0, 0, 0, 0, 0});
+         return n.node("TKA_Pad", {n.x(), n.integer(2), amounts, n.scalar(0)}, {1, 16, 8, 4});
+       },
+       " (TKA_Pad): amounts have 8, x can be mirrored by 7"},
+      {[](auto& n) {
+         OutputDef const scores = {2, QUint8, {1, 8}, 0, 1};
+         return n.nodes("TKA_FullyConnected", {n.x(), n.weights({1, 1, 8, 256}), n.bias(8)}, {scores})[0];
+       },
+       " (TKA_FullyConnected): the output has 2 extents, not 4"},
+      {[](auto& n) {
+         return n.nodes("ScoreFilter", {n.x({2, 8, 8, 4}), n.scalar(1)},
+                        {n.def({2, 8, 8, 4}, QInt32), n.def({1, 1, 8, 8}, Int32), n.def({1, 1, 1, 1}, Int32),
+                         n.def({1, 1, 1, 1}, QUint8)})[0];
+       },
+       " (ScoreFilter): x has batch 2, it can only be 1"},
+      {[](auto& n) {
+         return n.lookup({3, 1, 1, 1}, 3);
+       },
+       " (Hashtable_lookup): keys are [3,1,1,1], not in a row"},
+      {[](auto& n) {
+         return n.lookup({1, 1, 1, 3}, 4);
+       },
+       " (Hashtable_lookup): output 1 has 4 elements, not 3"},
       {[](auto& n) {
          return n.node("TKA_Relu", {n.x()}, {1, 8, 8, 3});
        },
@@ -169,7 +238,7 @@ TEST(ClientOps, MistakesAreToldBeforeAnythingRuns) {
          uint32_t const x = n.x({1, 8, 8, 4}, Float32);
          return n.nodes("TKA_Moments", {x, n.pair(1, 2), n.integer(1)}, {d, d})[0];
        },
-       " (TKA_Moments): output 0 has 3 elements, not 4"},
+       " (TKA_Moments): output 0 is [1,1,1,3], not [1,1,1,4]"},
       {[](auto& n) {
          return n.node("TKA_Nv21ToRgb", {n.x({1, 8, 8, 1}), n.integer(0)}, {1, 6, 8, 3});
        },
@@ -243,12 +312,36 @@ TEST(ClientOps, MistakesAreToldBeforeAnythingRuns) {
   }
 }
 
+TEST(ClientOps, ResultsOfElementsAreNeverCutOff) {
+  for (std::string const op :
+       {"TKA_ElementWiseAdd", "TKA_ElementWiseSubtract", "TKA_ElementWiseMultiply", "TKA_ElementWiseMinimum",
+        "TKA_ElementWiseMaximum", "TKA_ElementWiseDivide", "TKA_ElementWisePower", "TKA_L2Norm"}) {
+    Mistaken n;
+    uint32_t const x = n.x({1, 3, 1, 1}, Float32);
+    std::vector<uint32_t> operands = {x, x};
+    if (op == "TKA_L2Norm") operands = {x, n.integer(3), n.scalar(0)};
+    n.output({n.node(op.c_str(), operands, {1, 2, 1, 1}, Float32)});
+    EXPECT_PRED2(test::mentions, test::printed_by([&] { EXPECT_NE(n.prepare(), 0) << op; }),
+                 " (" + op + "): the output is [1,2,1,1], ");
+  }
+}
+
+// Layers and pools may: they have the first rows, columns and channels.
 TEST(ClientOps, ThoseThatMakeLessThanTheyCouldAreSound) {
   Mistaken n;
   uint32_t const x = n.x({1, 7, 7, 4}), twos = n.pair(2, 2);
   n.output({n.node("TKA_PoolMax2d", {x, twos, twos, n.pad(0)}, {1, 4, 4, 4}),  // rounded up
             n.conv(x, n.weights({3, 3, 4, 8}), n.bias(8), {1, 5, 6, 8})});
   EXPECT_EQ(n.prepare(), 0);
+}
+
+TEST(ClientOps, ThereMayBeNoImages) {
+  Mistaken n;
+  uint32_t const x = n.x({0, 8, 8, 4}), twos = n.pair(2, 2);
+  n.output({n.node("TKA_PoolMax2d", {x, twos, twos, n.pad(0)}, {0, 4, 4, 4}),
+            n.conv(x, n.weights({3, 3, 4, 8}), n.bias(8), {0, 8, 8, 8}),
+            n.node("TKA_ElementWiseAdd", {x, n.weights({1, 8, 8, 4})}, {0, 8, 8, 4})});
+  EXPECT_EQ(n.run({{}}), std::vector<Bytes>(3));
 }
 
 // However a client hands over single numbers.
