@@ -4,6 +4,8 @@
 //   pelk::package_op<Blur>("photo", "Blur");
 //   pelk::register_package_ops("photo");  // from now on graphs may contain photo::Blur
 //
+// Such ops run in programs that link `kavro_vul`. The library that clients load knows only its own.
+//
 // Persisted, don't change: the name of such a class is its key in stored graphs. Nothing here may be called
 // while a graph is built, prepared or read.
 #pragma once
@@ -18,7 +20,8 @@ class SimpleOpBase {
  public:
   virtual ~SimpleOpBase() = default;
   virtual uint32_t num_inputs() const = 0;
-  // The class of each output, as include/tensor_info.h numbers them.
+  // The class of each output, by its number: 2 is PlainFloat, 4 PlainFloat16, 8 Int32, 12 QuantUint8 and 16
+  // QuantUint16. src/tensor/tensor_generators.cc lists them all.
   virtual std::span<uint8_t const> output_codes() const = 0;
   // Whether it can do this. The number of operands is checked before, the classes of the inputs are not.
   virtual bool suits(OpIoPtrs const&) const { return true; }

@@ -64,7 +64,7 @@ class TarsineNNGraph {
   virtual GraphStatus prepare() = 0;
   // Runs on this thread, in the caller's buffers, and tells in `outputs` how long each result is. Returns the
   // status of the first op that fails, or, printed:
-  //   error               not as many buffers as the graph has inputs and outputs
+  //   error               not as many buffers as the graph has inputs and outputs: none before prepare()
   //   buffer_too_small
   //   no_vtcm, wrong_state, nothing_to_run, no_power, no_matrix_unit
   //   exception           after which the graph is broken
