@@ -103,8 +103,7 @@ int dwconv_bias_convert(QuantInt32& out, Tensor const& bias, QuantUint8 const& w
     float const own = value(bias, {0, 0, 0, c}) * part_used(scales[c]) * out.interface_scale_recip();
     int64_t const start = int64_t(kernels::to_int(own)) + out.interface_offset() - int64_t(zero) * sum +
                           nearest(offset / usable(scales[c]));
-    // Beyond this, bytes have long had their last code. The products still have room. Words never come so
-    // far.
+    // Bytes have had their last code long before, and words never come so far. Products still have room.
     constexpr int64_t most = INT32_MAX - (1 << 24);
     result[c] = int32_t(std::clamp(start, -most, most));
   }

@@ -183,7 +183,8 @@ QuickShape fc_input_shape(Replacement& r, OpDef const&, OpRef x, OpRef weights) 
 // A layer is a convolution of one pixel.
 void convolutions_of_rows() {
   Tree const rows = Op("MatMul_bias", "Input", "Weights", "Bias");
-  // Signed weights go to the vector unit, which adds half a code to the bias, if its sums have room.
+  // Signed weights are for the vector unit, which adds half a code to the bias. Where its sums have no room
+  // for that, they become unsigned, and go to the matrix unit.
   rule(1002, rows,
        DTYPE("Input") == QUint8 && DTYPE("*") == QUint8 && DTYPE("Weights") == QInt8 &&
            ZERO_OFFSET("Weights") == 0 &&

@@ -698,7 +698,7 @@ bool ClientNode::check_numbers(Operand const& x) {
     refuse("%s has extents %s, not [1,1,1,%lld]", x.name.c_str(), text_of(size).c_str(),
            elements(size) + 0ll);
   if (!c_.const_element(id, in_rows ? 1 : x.least - 1, in_rows))
-    refuse("%s has extents %s, not %s", x.name.c_str(), text_of((*this)[x.name]).c_str(),
+    refuse("%s has extents %s, not %s", x.name.c_str(), text_of(size).c_str(),
            in_rows ? "[1,1,2,2]" : ("[1,1,1," + std::to_string(x.least) + "]").c_str());
   return true;
 }
