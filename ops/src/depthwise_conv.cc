@@ -98,14 +98,18 @@ int dwconv_bias_convert(QuantInt32& out, Tensor const& bias, QuantUint8 const& w
   float const offset = value(zero_out);
   std::fill_n(result, view_of(out).size[3], out.interface_offset());
   for (uint32_t c = 0; c < n; ++c) {
-    int32_t sum = 0;
-    for (uint32_t i = 0; i < rows * columns; ++i) sum += codes[i * channels + c] - weights.interface_offset();
+    int64_t above = 0, below = 0;  // the sums of its weights above and below 0
+    for (uint32_t i = 0; i < rows * columns; ++i) {
+      int const weight = codes[i * channels + c] - weights.interface_offset();
+      (weight > 0 ? above : below) += weight;
+    }
     float const own = value(bias, {0, 0, 0, c}) * part_used(scales[c]) * out.interface_scale_recip();
-    int64_t const start = int64_t(kernels::to_int(own)) + out.interface_offset() - int64_t(zero) * sum +
+    int64_t const start = int64_t(kernels::to_int(own)) + out.interface_offset() - zero * (above + below) +
                           nearest(offset / usable(scales[c]));
-    // Bytes have had their last code long before, and words never come so far. Products still have room.
-    constexpr int64_t most = INT32_MAX - (1 << 24);
-    result[c] = int32_t(std::clamp(start, -most, most));
+    // Products still have room: by then the result has had its last code. In steps as short as these, only
+    // bytes come that far.
+    int64_t const largest = scales[c] < 0x1p-15f ? UINT8_MAX : UINT16_MAX;
+    result[c] = int32_t(std::max(std::min(start, INT32_MAX - largest * above), INT32_MIN - largest * below));
   }
   return 0;
 }
@@ -231,14 +235,17 @@ bool has_too_fine_channels(Context c, OpRef layer) {
 
   uint32_t const taps = weights.max_sizes[0] * weights.max_sizes[1];
   float const products = largest_code(x) * largest_code(weights) * float(taps),
-              unit = x.stepsize * weights.stepsize;
+              unit = x.stepsize * weights.stepsize,
+              room = 0x1p31f - 0x1p16f * largest_code(weights) * float(taps);  // beside any products
   for (uint32_t i = 0; i < c.outdef(scale).max_sizes[3]; ++i) {
     std::optional<double> const of_channel = c.const_element(scale, int(i)),
                                 own = c.const_element(bias, int(i));
-    if (!of_channel || !own) return true;
+    if (!of_channel) return true;
     float const codes = unit / op.output.stepsize * or_one(float(*of_channel)),
-                start = std::abs(float(op.output.zero_offset) / codes) + std::abs(float(*own) / unit);
-    if (codes < least_scale || start + products > 0x1.fp30f) return true;
+                start =
+                    std::abs(float(op.output.zero_offset) / codes) + std::abs(float(own.value_or(0)) / unit);
+    // A bias that other nodes make is cut off to fit there: by then the result must have had its last code.
+    if (codes < (own ? least_scale : 0x1p16f / room) || start + products > 0x1.fp30f) return true;
   }
   return false;
 }

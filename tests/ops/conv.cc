@@ -367,6 +367,29 @@ TEST(Convolutions, OfWordsStayOnTheVectorUnit) {
   }
 }
 
+// The matrix unit would round these weights. A large bias leaves sums no room for them.
+TEST(Convolutions, OfWordsTakeABiasThatAnotherNodeMakes) {
+  constexpr float step = 1 / 65535.0f;
+  for (auto const& [bias, around, result] : {std::tuple(0, 0, 16384), {INT32_MAX, 65535, 65535}}) {
+    Client n;
+    auto const integers = [&](coords size, std::vector<int32_t> const& x) {
+      return n.constant(Client::def(size, DType::Int32), x);
+    };
+    std::vector<uint16_t> image(18, uint16_t(around));
+    std::vector<uint8_t> weights(18, 255);
+    image[8] = image[9] = 65535, weights[8] = weights[9] = 1;
+    OutputDef const column = Client::def({1, 1, 2, 1}, DType::QInt32, {step, 0});
+    uint32_t const x = n.input({1, 3, 3, 2}, DType::QUInt16, {step, 0}),
+                   filter = n.constant(Client::def({3, 3, 1, 2}, DType::QUint8, {1, 0}), weights),
+                   made = n.node("TKA_Reshape", {n.constant(column, std::vector{0, bias})}, {1, 1, 1, 2},
+                                 DType::QInt32, {step, 0}),
+                   ones = integers({1, 1, 1, 2}, {1, 1}), no_pads = integers({1, 1, 2, 2}, {0, 0, 0, 0});
+    n.output({n.node("TKA_Conv2d", {x, filter, made, ones, no_pads, n.integer(2), ones}, {1, 1, 1, 2},
+                     DType::QUInt16, {4 * step, 0})});
+    EXPECT_EQ(n.run({bytes_of(image)})[0], bytes_of(std::vector<uint16_t>(2, uint16_t(result))));
+  }
+}
+
 // What multiplies the bias is the scale alone.
 TEST(Convolutions, OfFloatsWithoutAStep) {
   Format const no_step = {DType::Float32, {0, 0}};
@@ -482,6 +505,13 @@ TEST(Convolutions, OfChannelsWithLargeBiases) {
       c.details.tolerance = 1;
       expect_right_everywhere(c);
     }
+  // Weights far from 0 take room in sums, but hardly any where the image has bytes.
+  Format const far = {DType::QUint8, {0x1p-6f, -250}};
+  OpCase c = depthwise({{1, 14, 14, 40}, {7, 7, 40, 1}, {1, 4, 4, 40}, 2, 2}, finer_bytes, far, sums);
+  c.operands[1] = constant({7, 7, 40, 1}, far, 7.8f, 7.8f);
+  c.operands[3] = constant({1, 1, 1, 40}, floats, 8e5f, 8e5f);
+  c.operands[4] = constant({1, 1, 1, 40}, floats, 0x1p-14f, 0x1p-14f);
+  expect_right_everywhere(c);
 }
 
 // All channels count alike but one, whose real numbers are all about 0, wherever the code of that lies.
