@@ -51,12 +51,12 @@ int score_filter_impl(Entries& entries, Int32& counts, Int32& unfiltered, QuantU
     for (uint32_t w = 0; w < width; ++w) {
       auto const* const row = all.at.at<uint8_t const>({0, h, w, 0});
       auto* const result = to.at.at<int32_t>({0, h, w, 0});
+      std::fill_n(result + depth, to.at.size[3] - depth, 0);
       if (!in_vtcm) {
         std::copy_n(row, depth, result);
         *n.at.at<int32_t>({0, 0, h, w}) = 0;
         continue;
       }
-      std::fill_n(result + depth, to.at.size[3] - depth, 0);
       *n.at.at<int32_t>({0, 0, h, w}) = pick(result, row, depth, uint8_t(std::max(passing, 1)));
     }
   return 0;

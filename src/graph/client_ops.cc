@@ -507,7 +507,7 @@ void filtered(Node& n) {
   if (!(n.real("threshold") >= 0)) n.refuse("threshold is %g", n.real("threshold"));
   auto const [b, h, w, d] = n["x"];
   n.equal("x has batch", b, "it can only be", 1);
-  n.output_is(0, n["x"]);
+  n.output_is(0, {b, h, w, std::max(d, n.output(0).value_or(n["x"])[3])});  // rows may have room to spare
   n.output_is(1, {1, 1, h, w});
 }
 void glimpsed(Node& n) {

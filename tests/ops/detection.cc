@@ -98,13 +98,13 @@ TEST(ScoreFilter, PicksScoresInVtcm) {
   EXPECT_EQ(bits_at(*op->get_input_output(3, false), {}), 220u);
 
   auto& others = t.make<cls::QuantUint8>(size, {0.5f, 10});
-  auto const [unfiltered_status, unfiltered] = run(others, 50, size);
+  auto const [unfiltered_status, unfiltered] = run(others, 50, {1, 2, 3, 151});
   ASSERT_EQ(unfiltered_status, 0);
-  expect_bits(t.result(*unfiltered), [&](coords c) { return bits_at(others, c); });
   EXPECT_EQ(bits_at(*unfiltered->get_input_output(2, false), {}), 1u);
-  Tensor const& none = *unfiltered->get_input_output(1, false);
-  std::memset(none.raw_data(), 0xFF, none.total_storage_bytes());
+  Tensor const &codes = t.result(*unfiltered), &none = *unfiltered->get_input_output(1, false);
+  for (Tensor const* x : {&codes, &none}) std::memset(x->raw_data(), 0xFF, x->total_storage_bytes());
   ASSERT_EQ(unfiltered->execute(), 0);
+  expect_bits(codes, [&](coords c) { return c[3] < 150 ? bits_at(others, c) : 0; });
   expect_bits(none, [](coords) { return 0u; });
 
   EXPECT_EQ(run(scores, -1, size).first, 255);
@@ -114,9 +114,9 @@ TEST(ScoreFilter, PicksScoresInVtcm) {
   EXPECT_EQ(run(t.make<cls::QuantUint8_TCM>({0, 2, 3, 150}), 1, size).first, 255);
 }
 
-// They follow each other into VTCM, where it chooses.
+// They follow each other into VTCM, where it chooses. Its rows may have room for more.
 TEST(ScoreFilter, TakesScoresInAnyLayout) {
-  coords const size = {1, 1, 4, 5};
+  coords const size = {1, 1, 4, 5}, room = {1, 1, 4, 7};
   constexpr kernels::encoding codes = {1, 0};
   for (std::vector<char const*> const& ways : {std::vector<char const*>{},
                                                {"ForceFormat_Crouton"},
@@ -129,12 +129,12 @@ TEST(ScoreFilter, TakesScoresInAnyLayout) {
     uint32_t const least = n.constant<float>(Client::def({1, 1, 1, 1}, DType::Float32), {100});
     n.output(
         n.nodes("ScoreFilter", {x, least},
-                {Client::def(size, DType::QInt32, codes), Client::def({1, 1, 1, 4}, DType::Int32),
+                {Client::def(room, DType::QInt32, codes), Client::def({1, 1, 1, 4}, DType::Int32),
                  Client::def({1, 1, 1, 1}, DType::Int32), Client::def({1, 1, 1, 1}, DType::QUint8, codes)}));
     Bytes scores(20);
     scores[7] = std::byte(200);
     std::vector<Bytes> const got = n.run({scores});
-    EXPECT_EQ(record_of<int32_t>(got[0], 5), 2 << 8 | 200);
+    EXPECT_EQ(record_of<int32_t>(got[0], 7), 2 << 8 | 200);
     EXPECT_EQ(record_of<int32_t>(got[1], 1), 1);
     EXPECT_EQ(record_of<int32_t>(got[2]), 0);
   }
