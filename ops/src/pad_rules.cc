@@ -94,6 +94,10 @@ void lower_front_end() {
   };
   Tree const pad = Op("Pad_value", "In", "Paddings", "Value");
   rule(1000, pad, needs_code, padded("In", "In"));
+  // Of floats, a whole number is a number, too.
+  rule(1000, Op("Pad_value", "In", "Paddings", constant("Value")),
+       DTYPE("Value") == Int32 && DTYPE("In") == Float32 && DTYPE("*") == Float32,
+       Op("Pad_value", "In", "Paddings", gen_ConstScalar_f32(CONST_FLOAT("Value", 0))));
   // Where the image has no such code, the value is one of the result.
   rule(1000, pad, has_own_code("*", "In", "Value"), padded(shaped("In", Op("Requantize", "In")), "*"));
   // A pad value is a number or a code, so an image of the other kind is converted in front of it.

@@ -22,6 +22,9 @@ TEST(Pads, AreRightEverywhere) {
       expect_right_everywhere({"TKA_Pad",
                                {data(image, f), integer(0), amounts, scalar(pad)},
                                {{larger, f, padded({0, 1, 0, 0}, pad)}}});
+  expect_right_everywhere({"TKA_Pad",
+                           {data(image, floats), integer(0), amounts, integer(3)},
+                           {{larger, floats, padded({0, 1, 0, 0}, 3)}}});
 }
 
 TEST(Pads, OfWindowsAreNoLessThanNothing) {
