@@ -25,7 +25,7 @@ void requantize_rules() {
   rule(1000, Op("TKA_Convert", "Input", "Dynamic_In", "Dynamic_Out"),
        CONST_INT("Dynamic_In", 0) == 0 && CONST_INT("Dynamic_Out", 0) == 0 && same_shape("Input", "*"),
        requantize);
-  for (int const priority : {2000, 4100, 4101})  // other rules leave such ops behind
+  for (int const priority : {2000, 2002, 4100, 4101})  // other rules leave such ops behind
     rule(priority, requantize, SAME_ENCODING("Input", "*"), "Input");
   rule(2004, requantize, DTYPE("Input") == QUint8 && DTYPE("*") == QUint8,
        table_lookup("Input", "Requant_TableGen"));

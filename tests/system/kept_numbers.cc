@@ -361,6 +361,22 @@ Case const others[] = {
                              });
        return n.join(3, {y, x[1]}, around_0);
      }},
+    {"a pool that changes nothing, between a pad and a layer with padding of its own",
+     [](Network& n) {
+       uint32_t const once = n.list({1, 1}), amounts = n.numbers({1, 1, 4, 2}, {0, 0, 0, 8, 0, 4, 0, 0});
+       Node const x =
+           n.node("TKA_Pad",
+                  {n.input({1, 1, 1, 1}, 1, 1, words).id, n.client.integer(0), amounts, n.client.scalar(1)},
+                  {1, 9, 5, 1}, words, [](coords) { return 1; });
+       Node const same = n.keep("TKA_PoolAvg2d", x, words, {once, once, n.no_padding(), n.client.integer(0)});
+       Node const weights = n.all(1, {3, 3, 1, 1}, {DType::QUint8, {1 / 64.0f, 128}}),
+                  bias = n.all(0, {1, 1, 1, 1}, wide_codes);
+       return n.node(
+           "TKA_Conv2d",
+           {same.id, weights.id, bias.id, once, n.numbers({1, 1, 2, 2}, {1, 1, 1, 1}), n.list({1}), once},
+           x.size, words,
+           [](coords c) { return (1 + (c[1] > 0) + (c[1] < 8)) * (1 + (c[2] > 0) + (c[2] < 4)); });
+     }},
     {"long codes of short ones, before a layer",
      [](Network& n) { return n.layer(n.relu(n.input(image), words), finer_words); }},
 };
