@@ -156,10 +156,10 @@ void linearclip_rules() {
   rule(4101, Op("ReluMinMax", "In", "Min", "Max"), clamp_becomes_linearclip("In"),
        clip(1, CONST_FLOAT("Min", 0), CONST_FLOAT("Max", 0)));
 
-  // Nothing else negates codes: where the steps lie too far apart, they are changed afterwards. Bytes of
-  // which none is 0.0 go through a table.
+  // Nothing else negates codes: where the steps lie too far apart, they are changed afterwards. Codes of
+  // which none is 0.0 become a power of 1.
   Tree const negative = Op("Neg", "In");
-  rule(1000, negative, DTYPE("In") == QUint8 && !has_zero("In"),
+  rule(1000, negative, !has_zero("In"),
        Op("Power", "In", gen_ConstArr_f32(1.0f, 1), gen_ConstArr_f32(-1.0f, 1), gen_ConstArr_f32(0.0f, 1)));
   Cond const both_unsigned = has_unsigned_codes("In") && has_unsigned_codes("*");
   Int const last = INT(IF(DTYPE("In") == QUint8, UINT8_MAX, UINT16_MAX));
