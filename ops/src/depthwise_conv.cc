@@ -107,7 +107,7 @@ int dwconv_bias_convert(QuantInt32& out, Tensor const& bias, QuantUint8 const& w
     int64_t const start = int64_t(kernels::to_int(own)) + out.interface_offset() - zero * (above + below) +
                           nearest(offset / usable(scales[c]));
     // Products still have room: by then the result has had its last code. In steps as short as these, only
-    // bytes come that far.
+    // bytes come that far (see has_too_fine_channels).
     int64_t const largest = scales[c] < 0x1p-15f ? UINT8_MAX : UINT16_MAX;
     result[c] = int32_t(std::max(std::min(start, INT32_MAX - largest * above), INT32_MIN - largest * below));
   }
@@ -236,7 +236,7 @@ bool has_too_fine_channels(Context c, OpRef layer) {
   uint32_t const taps = weights.max_sizes[0] * weights.max_sizes[1];
   float const products = largest_code(x) * largest_code(weights) * float(taps),
               unit = x.stepsize * weights.stepsize,
-              room = 0x1p31f - 0x1p16f * largest_code(weights) * float(taps);  // beside any products
+              room = 0x1p31f - 0x1p16f * largest_code(weights) * float(taps);  // left for a bias
   for (uint32_t i = 0; i < c.outdef(scale).max_sizes[3]; ++i) {
     std::optional<double> const of_channel = c.const_element(scale, int(i)),
                                 own = c.const_element(bias, int(i));
@@ -244,7 +244,7 @@ bool has_too_fine_channels(Context c, OpRef layer) {
     float const codes = unit / op.output.stepsize * or_one(float(*of_channel)),
                 start =
                     std::abs(float(op.output.zero_offset) / codes) + std::abs(float(own.value_or(0)) / unit);
-    // A bias that other nodes make is cut off to fit there: by then the result must have had its last code.
+    // A bias that other nodes make is cut off to fit in: by then the result must have had its last code.
     if (codes < (own ? least_scale : 0x1p16f / room) || start + products > 0x1.fp30f) return true;
   }
   return false;

@@ -367,14 +367,12 @@ TEST(Convolutions, OfWordsStayOnTheVectorUnit) {
   }
 }
 
-// The matrix unit would round these weights. A large bias leaves sums no room for them.
+// The matrix unit would round these weights. Rules can only see the first bias; a large second one leaves
+// sums no room for products.
 TEST(Convolutions, OfWordsTakeABiasThatAnotherNodeMakes) {
   constexpr float step = 1 / 65535.0f;
   for (auto const& [bias, around, result] : {std::tuple(0, 0, 16384), {INT32_MAX, 65535, 65535}}) {
     Client n;
-    auto const integers = [&](coords size, std::vector<int32_t> const& x) {
-      return n.constant(Client::def(size, DType::Int32), x);
-    };
     std::vector<uint16_t> image(18, uint16_t(around));
     std::vector<uint8_t> weights(18, 255);
     image[8] = image[9] = 65535, weights[8] = weights[9] = 1;
@@ -383,7 +381,8 @@ TEST(Convolutions, OfWordsTakeABiasThatAnotherNodeMakes) {
                    filter = n.constant(Client::def({3, 3, 1, 2}, DType::QUint8, {1, 0}), weights),
                    made = n.node("TKA_Reshape", {n.constant(column, std::vector{0, bias})}, {1, 1, 1, 2},
                                  DType::QInt32, {step, 0}),
-                   ones = integers({1, 1, 1, 2}, {1, 1}), no_pads = integers({1, 1, 2, 2}, {0, 0, 0, 0});
+                   ones = n.constant(Client::def({1, 1, 1, 2}, DType::Int32), std::vector{1, 1}),
+                   no_pads = n.constant(Client::def({1, 1, 2, 2}, DType::Int32), std::vector<int32_t>(4));
     n.output({n.node("TKA_Conv2d", {x, filter, made, ones, no_pads, n.integer(2), ones}, {1, 1, 1, 2},
                      DType::QUInt16, {4 * step, 0})});
     EXPECT_EQ(n.run({bytes_of(image)})[0], bytes_of(std::vector<uint16_t>(2, uint16_t(result))));
